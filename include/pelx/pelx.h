@@ -1,0 +1,112 @@
+/* The core library Pelx: images and other buffers, pixels in and out, errors and settings.
+ *
+ * Every object is named by an identifier, a number above 0. A function that fails returns 0 or does nothing, and
+ * leaves an error for CoreGetError. Every function below but CoreGetError starts with the error cleared. Errors belong
+ * to the calling thread; several threads may work at once, on different images.
+ */
+#ifndef PELX_PELX_H
+#define PELX_PELX_H
+
+#include <stdint.h>
+
+#if defined(__cplusplus)
+extern "C" {
+#endif
+
+#define PELX_EXPORT __attribute__((visibility("default")))
+
+typedef uint32_t CoreIdentifier;
+
+/* --- Systems -------------------------------------------------------------------------------------------------- */
+
+#define CORE_HOST_SYSTEM 0xFF0001u /* this computer: the system on which an application makes its buffers */
+
+/* --- Pixel types ---------------------------------------------------------------------------------------------- */
+
+#define CORE_UNSIGNED_8 8u
+#define CORE_SIGNED_8 0x80000008u
+#define CORE_UNSIGNED_16 16u
+#define CORE_SIGNED_16 0x80000010u
+#define CORE_UNSIGNED_32 32u
+#define CORE_SIGNED_32 0x80000020u
+#define CORE_FLOAT_32 0xC0000020u
+#define CORE_ONE_BIT 1u /* packed, 32 pixels to a word; a pixel is 0 or 1 */
+
+/* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
+
+#define CORE_IMAGE 0x4u
+
+/* --- Buffers -------------------------------------------------------------------------------------------------- */
+
+/* Makes a buffer of sizeX by sizeY pixels, all 0. Returns its identifier, or 0. */
+PELX_EXPORT CoreIdentifier CoreBufAlloc2d(CoreIdentifier system, int32_t sizeX, int32_t sizeY, uint32_t pixelType,
+                                          uint64_t kind);
+
+/* The same with several bands (the colours of an image, for instance). */
+PELX_EXPORT CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t sizeX, int32_t sizeY,
+                                             uint32_t pixelType, uint64_t kind);
+
+/* Makes a view of a rectangle of a buffer: a buffer of its own that shares the pixels. */
+PELX_EXPORT CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t offsetY, int32_t sizeX,
+                                          int32_t sizeY);
+
+/* The same on one band, counted from 0. */
+PELX_EXPORT CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t offsetX, int32_t offsetY,
+                                               int32_t sizeX, int32_t sizeY);
+
+/* Frees a buffer. Views of it stay valid until they are freed themselves. */
+PELX_EXPORT void CoreBufFree(CoreIdentifier buffer);
+
+/* Fills every pixel with a value, cut down to the pixel type (300 is 44 in an unsigned 8-bit image). */
+PELX_EXPORT void CoreBufClear(CoreIdentifier buffer, double value);
+
+/* Copies the common area of two buffers. Values are rounded and clamped to the destination's type. */
+PELX_EXPORT void CoreBufCopy(CoreIdentifier source, CoreIdentifier destination);
+
+/* Pixels in and out: `pixels` holds sizeX x sizeY values for each band, row after row without gaps, in the buffer's
+ * own type (a 1-bit buffer takes and gives one byte for each pixel, 0 or 1). */
+PELX_EXPORT void CoreBufPut2d(CoreIdentifier buffer, const void *pixels);
+PELX_EXPORT void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
+
+/* What CoreBufInquire tells of a buffer. */
+#define CORE_OWNER_SYSTEM 1001
+#define CORE_SIZE_X 1002
+#define CORE_SIZE_Y 1003
+#define CORE_BANDS 1005
+#define CORE_DEPTH 1007      /* bits of a pixel */
+#define CORE_PIXEL_TYPE 1008 /* one of the pixel types above */
+#define CORE_PARENT 5001     /* the buffer of which this one is a view, else the buffer itself */
+
+PELX_EXPORT int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
+
+/* --- Errors --------------------------------------------------------------------------------------------------- */
+
+/* Errors of this library. An operation of the imaging module adds its own; the text says in any case what is wrong. */
+#define CORE_ERROR_IDENTIFIER 3 /* an identifier names nothing; the sub-number is the place of the argument */
+#define CORE_ERROR_KIND 4       /* an identifier names an object of another kind; sub-number as above */
+#define CORE_ERROR_ARGUMENT 6   /* a value is out of range */
+#define CORE_ERROR_FULL 7       /* too many objects at once */
+#define CORE_ERROR_MEMORY 222   /* no memory for the pixels of a new buffer */
+
+typedef struct CoreError {
+    int32_t number;    /* 0: no error */
+    int32_t subNumber; /* which rule, among those with the same number */
+    char text[248];    /* "PimArith: a float image can't take part in a logic operation (44, 2)" */
+} CoreError;
+
+/* Tells the first error of this thread's last call: its number as the result, the rest in `error` unless that is null.
+ */
+PELX_EXPORT int32_t CoreGetError(CoreError *error);
+
+/* --- Settings ------------------------------------------------------------------------------------------------- */
+
+#define CORE_CHECK_ARGUMENTS 1 /* of this thread: 0 switches the checks of the operations off, 1 (the default) on */
+#define CORE_PRINT_ERRORS 2    /* of the process: 1 writes every error to standard error, too; 0 is the default */
+
+PELX_EXPORT void CoreControl(uint32_t setting, int32_t value);
+
+#if defined(__cplusplus)
+}
+#endif
+
+#endif

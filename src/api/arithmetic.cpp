@@ -1,0 +1,234 @@
+// PimArith: point arithmetic and logic between images and constants. One table row for each operation word.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "api/power_of_two.h"
+#include "core/buffer_operations.h"
+#include "layers/arithmetic_layers.h"
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure TwoConstants{6, 1, "one of the operands must be an image"};
+constexpr Failure DivisionByZero{6, 1, "the divisor is 0 in the destination's pixel type"};
+constexpr Failure FloatOperand{44, 2, "a float image can't take part in a logic operation or a pre-shifted division"};
+constexpr Failure OneBitDestination{50, 4, "a pre-shifted division can't write into a 1-bit image"};
+
+// What an operation works on: the image operands that its word has, and the constant, cut down to the destination's
+// pixel type.
+struct Request {
+    BufferObject &destination;
+    BufferObject *a;
+    BufferObject *b;
+    double constant;
+    std::int32_t saturation;
+    ThreadContext &context;
+
+    bool wraps() const { return saturation == 0; }
+
+    // The image beside a constant.
+    BufferObject &image() const { return a != nullptr ? *a : *b; }
+
+    // A result that is the same everywhere can be filled in only where the source covers the whole destination.
+    bool covered() const { return destination.sizeX() <= image().sizeX() && destination.sizeY() <= image().sizeY(); }
+
+    void copy() const { copyBuffer(destination, image()); }
+    void fill(double value) const { fillBuffer(destination, value); }
+};
+
+enum class Operands : std::uint8_t { Images, ImageAndConstant, ConstantAndImage, Image, Constant };
+enum class Takes : std::uint8_t {
+    Anything,
+    NoFloat,          // no float image, neither operand nor destination
+    NoFloatNorOneBit, // the same, and no 1-bit destination
+};
+
+struct Word {
+    std::uint32_t word;
+    Operands operands;
+    Takes takes;
+    void (*run)(const Request &);
+
+    bool firstIsImage() const { return operands != Operands::ConstantAndImage && operands != Operands::Constant; }
+    bool secondIsImage() const { return operands == Operands::Images || operands == Operands::ConstantAndImage; }
+    bool hasConstant() const
+    {
+        return operands == Operands::ImageAndConstant || operands == Operands::ConstantAndImage;
+    }
+};
+
+// --- Shortcuts: where the constant makes a whole operation a copy, a fill or a shift ---
+
+void addConst(const Request &r)
+{
+    r.constant == 0 && r.wraps() ? r.copy() : RunAddConst(r.destination, *r.a, r.constant, r.saturation);
+}
+
+void subConst(const Request &r)
+{
+    r.constant == 0 && r.wraps() ? r.copy() : SubConstOverPieces(r.destination, *r.a, r.constant, r.saturation);
+}
+
+void constSub(const Request &r)
+{
+    if (r.constant == 0 && r.wraps())
+        negateBuffer(r.destination, *r.b);
+    else
+        ConstMinusImageOverPieces(r.destination, r.constant, *r.b, r.saturation);
+}
+
+void mulConst(const Request &r)
+{
+    if (r.constant == 1 && r.wraps())
+        r.copy();
+    else if (r.constant == 0 && r.covered())
+        r.fill(0);
+    else
+        multiplyByConstant(r.destination, *r.a, r.constant, !r.wraps());
+}
+
+void divConst(const Request &r)
+{
+    std::int32_t exponent = 0;
+    const bool integers = !isFloat(r.destination.type()) && !isFloat(r.a->type());
+    if (r.constant == 0 && r.context.checking())
+        r.context.report(DivisionByZero);
+    else if (r.constant == 1)
+        r.copy();
+    else if (integers && !isSigned(r.a->type()) && ExponentOfPowerOfTwo(r.constant, exponent) > 0)
+        shiftRight(r.destination, *r.a, exponent);
+    else
+        divideByConstant(r.destination, *r.a, r.constant);
+}
+
+// --- Operations without shortcuts, by the shape of their layer ---
+
+template <void (*Layer)(BufferObject &, BufferObject &, BufferObject &, std::int32_t)>
+void images(const Request &r)
+{
+    Layer(r.destination, *r.a, *r.b, r.saturation);
+}
+template <void (*Layer)(BufferObject &, BufferObject &, BufferObject &)>
+void images(const Request &r)
+{
+    Layer(r.destination, *r.a, *r.b);
+}
+template <void (*Layer)(BufferObject &, BufferObject &, double)>
+void imageAndConstant(const Request &r)
+{
+    Layer(r.destination, *r.a, r.constant);
+}
+
+constexpr Word words[] = {
+    {PIM_ADD, Operands::Images, Takes::Anything, images<RunAddImages>},
+    {PIM_SUB, Operands::Images, Takes::Anything, images<RunSubImages>},
+    {PIM_MUL, Operands::Images, Takes::Anything, images<RunMulImages>},
+    {PIM_AND, Operands::Images, Takes::NoFloat, images<AndImagesOverPieces>},
+    {PIM_OR, Operands::Images, Takes::NoFloat, images<OrImagesOverPieces>},
+    {PIM_XOR, Operands::Images, Takes::NoFloat, images<XorImagesOverPieces>},
+    {PIM_NAND, Operands::Images, Takes::NoFloat, images<NandImagesOverPieces>},
+    {PIM_NOR, Operands::Images, Takes::NoFloat, images<NorImagesOverPieces>},
+    {PIM_XNOR, Operands::Images, Takes::NoFloat, images<XnorImagesOverPieces>},
+    {PIM_ADD_CONST, Operands::ImageAndConstant, Takes::Anything, addConst},
+    {PIM_SUB_CONST, Operands::ImageAndConstant, Takes::Anything, subConst},
+    {PIM_MUL_CONST, Operands::ImageAndConstant, Takes::Anything, mulConst},
+    {PIM_DIV_CONST, Operands::ImageAndConstant, Takes::Anything, divConst},
+    {PIM_AND_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<andWithConstant>},
+    {PIM_OR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<OrConstOverPieces>},
+    {PIM_XOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<XorConstOverPieces>},
+    {PIM_NAND_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<NandConstOverPieces>},
+    {PIM_NOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<NorConstOverPieces>},
+    {PIM_XNOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<XnorConstOverPieces>},
+    {PIM_CONST_SUB, Operands::ConstantAndImage, Takes::Anything, constSub},
+    {PIM_CONVERT, Operands::Image, Takes::Anything,
+     [](const Request &r) { copyBuffer(r.destination, *r.a, Conversion::Clamp); }},
+    {PIM_NOT, Operands::Image, Takes::NoFloat, [](const Request &r) { complementBuffer(r.destination, *r.a); }},
+    {PIM_NEG, Operands::Image, Takes::Anything, [](const Request &r) { negateBuffer(r.destination, *r.a); }},
+    {PIM_FILL, Operands::Constant, Takes::Anything, [](const Request &r) { r.fill(r.constant); }},
+};
+
+const Word *findWord(std::uint32_t operation)
+{
+    for (const Word &word : words)
+        if (word.word == (operation & ~PIM_SATURATE))
+            return &word;
+    return nullptr;
+}
+
+// The constant as a pixel of that type holds it.
+double narrowTo(PixelType type, double constant)
+{
+    if (isBinary(type))
+        return constant != 0;
+    return visitPixelType(type, [=]<class T> {
+        return std::is_floating_point_v<T> ? constant : static_cast<double>(narrowConstant<T>(constant));
+    });
+}
+
+void ArithWorker(double a, double b, Identifier destination, std::uint32_t operation, ThreadContext &context)
+{
+    const Word *const word = findWord(operation);
+    if (word == nullptr)
+        return;
+    BufferObject *const target = CoreBufferFromId(context, destination);
+    BufferObject *const first = word->firstIsImage() ? CoreBufferFromId(context, identifierFrom(a)) : nullptr;
+    BufferObject *const second = word->secondIsImage() ? CoreBufferFromId(context, identifierFrom(b)) : nullptr;
+    if (target == nullptr || (word->firstIsImage() && first == nullptr) || (word->secondIsImage() && second == nullptr))
+        return;
+    double constant = word->firstIsImage() ? b : a;
+    if (word->hasConstant())
+        constant = narrowTo(target->type(), constant);
+    const std::int32_t saturation = (operation & PIM_SATURATE) != 0 ? PIM_SATURATE : 0;
+    word->run({*target, first, second, constant, saturation, context});
+}
+
+// The first rule that the images break, or null.
+const Failure *brokenRule(const ServedCall &served, const Word &word)
+{
+    const auto typeOf = [&](std::int32_t argument) {
+        const BufferObject *const buffer = CoreBufferFromId(served.context(), identifierFrom(served.number(argument)));
+        return buffer != nullptr ? buffer->type() : PixelType::U8;
+    };
+    if (word.takes == Takes::Anything)
+        return nullptr;
+    if ((word.firstIsImage() && isFloat(typeOf(0))) || (word.secondIsImage() && isFloat(typeOf(1))) ||
+        isFloat(typeOf(2)))
+        return &FloatOperand;
+    return word.takes == Takes::NoFloatNorOneBit && isBinary(typeOf(2)) ? &OneBitDestination : nullptr;
+}
+
+} // namespace
+
+void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation)
+{
+    if (runDirectly([&](ThreadContext &context) { ArithWorker(a, b, destination, operation, context); }))
+        return;
+    CallMessage message("PimArith", 0x800822, PimArithUnpack);
+    const Word *const word = findWord(operation);
+    const auto add = [&](double operand, bool isImage) {
+        if (word == nullptr)
+            message.value(static_cast<std::int32_t>(TruncateToInt(operand)));
+        else if (isImage)
+            message.image(identifierFrom(operand));
+        else
+            message.value(operand);
+    };
+    add(a, word != nullptr && word->firstIsImage());
+    add(b, word != nullptr && word->secondIsImage());
+    message.image(destination).value(static_cast<std::int32_t>(operation)).run();
+}
+
+void PimArithUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const auto operation = static_cast<std::uint32_t>(served.integer(3));
+    if (served.isDouble(0) && served.isDouble(1) && operation != PIM_FILL)
+        return served.refuse(TwoConstants);
+    if (const Word *const word = findWord(operation); word != nullptr && served.checking())
+        if (const Failure *const failure = brokenRule(served, *word))
+            return served.refuse(*failure);
+    ArithWorker(served.number(0), served.number(1), static_cast<Identifier>(served.integer(2)), operation,
+                served.context());
+}

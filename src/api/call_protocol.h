@@ -1,0 +1,84 @@
+// How an exported operation travels. Its client half, the function that an application calls, sends a message, and the
+// core runs the server half with it: that one checks the arguments and calls the worker. Inside a served call the
+// client half calls the worker at once, with the arguments as they are.
+#pragma once
+
+#include "core/buffer_object.h"
+#include "core/call.h"
+
+namespace pelx::pim {
+
+// The nested road: runs work(context) and returns true when this thread is inside a served call that allows it.
+template <class Work>
+bool runDirectly(Work &&work) noexcept
+{
+    ThreadContext &context = currentThread();
+    if (context.NestingLevel == 0 || !context.DirectCallsAllowed)
+        return false;
+    ++context.DirectCallDepth;
+    ++context.NestingLevel;
+    reportingFailures(context, NoTemporaryMemory, [&] {
+        const CallScope scope(context, context.operation, context.functionCode);
+        work(context);
+    });
+    --context.DirectCallDepth;
+    --context.NestingLevel;
+    return true;
+}
+
+// The message of a client half: arguments are added in public order, then it runs.
+class CallMessage {
+public:
+    CallMessage(const char *operation, std::uint32_t functionCode, void (*server)(CallObject *))
+        : call_{functionCode, operation, server, &currentThread()}
+    {
+    }
+
+    CallMessage &object(std::uint64_t kinds, Identifier identifier)
+    {
+        call_.add(Argument::identifier(identifier, kinds));
+        return *this;
+    }
+    CallMessage &image(Identifier identifier) { return object(ImageKind, identifier); }
+    CallMessage &value(std::int32_t number) { return add(Argument::of(number)); }
+    CallMessage &value(double number) { return add(Argument::of(number)); }
+
+    void run() { deliver(call_); }
+
+private:
+    CallMessage &add(const Argument &argument)
+    {
+        call_.add(argument);
+        return *this;
+    }
+
+    CallObject call_;
+};
+
+// What a server half reads from its message.
+class ServedCall {
+public:
+    explicit ServedCall(const CallObject *call) : call_(*call) {}
+
+    ThreadContext &context() const { return *call_.context; }
+
+    // An argument that may be an identifier or a constant is told by its tag; both can be read as a double.
+    bool isDouble(std::int32_t index) const { return call_[index].tag == Argument::Tag::Double; }
+    double number(std::int32_t index) const
+    {
+        return isDouble(index) ? call_[index].number : static_cast<double>(call_[index].integer);
+    }
+    std::int32_t integer(std::int32_t index) const { return static_cast<std::int32_t>(call_[index].integer); }
+
+    // The rules are tested only while the thread's check mode is on. The first that fails ends the call.
+    bool checking() const { return context().checking(); }
+    void refuse(const Failure &failure) const { context().report(failure); }
+
+private:
+    const CallObject &call_;
+};
+
+// The image that an argument names when it may also be a constant.
+inline Identifier identifierFrom(double argument) { return static_cast<Identifier>(TruncateToInt(argument)); }
+
+} // namespace pelx::pim

@@ -1,0 +1,87 @@
+// Sums, differences and products of images, and a constant minus an image.
+#include "arith/arith.h"
+#include "arith/processor_tier.h"
+
+#include "core/pixel_formulas.h"
+
+namespace pelx::pim {
+
+namespace {
+
+// destination = Formula(a, b) for all pixels.
+template <class Formula>
+void combineImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, bool clamp)
+{
+    visitStores(
+        clamp,
+        [&]<class Store, class D, class A, class B> {
+            forEachPixel<D>(
+                destination, [](A x, B y) { return Formula::template apply<Store, D>(x, y); }, rowsOf<A>(a),
+                rowsOf<B>(b));
+        },
+        destination.type, a.type, b.type);
+}
+
+} // namespace
+
+void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, std::int32_t saturation)
+{
+    const HostBuffer *const sources[] = {&a, &b};
+    const OperandFacts facts(destination, sources);
+    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
+    const Tier tier = chooseTier(destination, sources,
+                                 {.mmxExt = integers && !(clamp && facts.integer32),
+                                  .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
+    combineImages<Add>(destination, a, b, clamp);
+    recordTier(tier);
+}
+
+void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, std::int32_t saturation)
+{
+    const HostBuffer *const sources[] = {&a, &b};
+    const OperandFacts facts(destination, sources);
+    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
+    const Tier tier = chooseTier(destination, sources,
+                                 {.mmxExt = integers && !(clamp && facts.integer32),
+                                  .sse = facts.isFloat && !clamp,
+                                  .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
+    combineImages<Subtract>(destination, a, b, clamp);
+    recordTier(tier);
+}
+
+void DispatchConstMinusImage(const HostBuffer &destination, double constant, const HostBuffer &source,
+                             std::int32_t saturation)
+{
+    const HostBuffer *const sources[] = {&source};
+    const OperandFacts facts(destination, sources);
+    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
+    const Tier tier = chooseTier(destination, sources,
+                                 {.mmxExt = integers && !(clamp && facts.integer32),
+                                  .sse = facts.isFloat && !clamp,
+                                  .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
+    visitStores(
+        clamp,
+        [&]<class Store, class D, class S> {
+            forEachPixel<D>(
+                destination, [](D c, S value) { return Subtract::apply<Store, D>(c, value); },
+                Constant<D>{narrowConstant<D>(constant)}, rowsOf<S>(source));
+        },
+        destination.type, source.type);
+    recordTier(tier);
+}
+
+void DispatchMulImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, std::int32_t saturation)
+{
+    const HostBuffer *const sources[] = {&a, &b};
+    const OperandFacts facts(destination, sources);
+    const bool clamp = saturation == ArithSaturationFlag;
+    const bool integers = facts.sameSign && !facts.isFloat && !facts.integer32;
+    const bool allSigned8 = facts.sameSign && facts.oneWidth && destination.type == PixelType::S8;
+    const Tier tier =
+        chooseTier(destination, sources,
+                   {.mmxExt = integers, .sse = facts.isFloat && !clamp, .mmx = integers && (!clamp || allSigned8)});
+    combineImages<Multiply>(destination, a, b, clamp);
+    recordTier(tier);
+}
+
+} // namespace pelx::pim

@@ -1,0 +1,35 @@
+// The dispatchers of arithmetic and logic. Each serves one piece of every operand: it chooses the loop for the pixel
+// types and records the processor tier. Operands come in one kind, as the walk over the pieces hands them out.
+// A saturation word of 0x2000 clamps results to the destination's range; any other lets them wrap around.
+#pragma once
+
+#include "core/host_buffer.h"
+
+namespace pelx::pim {
+
+constexpr std::int32_t ArithSaturationFlag = 0x2000;
+
+// add_subtract_multiply.cpp
+void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
+                       std::int32_t saturation);
+void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
+                       std::int32_t saturation);
+void DispatchMulImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
+                       std::int32_t saturation);
+void DispatchConstMinusImage(const HostBuffer &destination, double constant, const HostBuffer &source,
+                             std::int32_t saturation);
+
+// bitwise_logic.cpp
+void DispatchAndImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchOrImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchXorImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchNandImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchNorImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchXnorImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchOrConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+void DispatchXorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+void DispatchNandConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+void DispatchNorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+void DispatchXnorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+
+} // namespace pelx::pim

@@ -1,0 +1,228 @@
+// The functions that an application calls: identifiers in, errors out.
+#include "pelx/pelx.h"
+
+#include "core/buffer_operations.h"
+
+#include <cstring>
+
+using namespace pelx;
+
+namespace {
+
+constexpr Failure BadSize{CORE_ERROR_ARGUMENT, 1, "a buffer has at least one pixel in each direction and one band"};
+constexpr Failure BadPixelType{CORE_ERROR_ARGUMENT, 2, "there is no such pixel type"};
+constexpr Failure BadKind{CORE_ERROR_ARGUMENT, 3, "there is no such kind of buffer"};
+constexpr Failure BadRectangle{CORE_ERROR_ARGUMENT, 4, "the rectangle of a view lies inside its parent"};
+constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"};
+constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
+constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
+constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
+constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
+constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory for the pixels of a buffer"};
+constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
+
+constexpr std::uint64_t BufferKinds = CORE_IMAGE;
+
+// The frame of every function below: one call, whose failed allocations become an error.
+template <class Work>
+void serve(const char *operation, Work &&work) noexcept
+{
+    ThreadContext &context = currentThread();
+    reportingFailures(context, NoPixelMemory, [&] {
+        const CallScope scope(context, operation);
+        work(context);
+    });
+}
+
+// The same for functions that make a buffer: `make` returns it, or null after reporting why not.
+template <class Make>
+CoreIdentifier serveNew(const char *operation, Make &&make) noexcept
+{
+    CoreIdentifier identifier = 0;
+    serve(operation, [&](ThreadContext &context) {
+        std::shared_ptr<BufferObject> buffer = make(context);
+        if (buffer != nullptr && (identifier = registerObject(std::move(buffer))) == 0)
+            context.report(TooManyObjects);
+    });
+    return identifier;
+}
+
+std::nullptr_t refuse(ThreadContext &context, const Failure &failure)
+{
+    context.report(failure);
+    return nullptr;
+}
+
+bool rectangleFits(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
+                   std::int32_t sizeY)
+{
+    return offsetX >= 0 && offsetY >= 0 && sizeX > 0 && sizeY > 0 && sizeX <= parent.sizeX() - offsetX &&
+           sizeY <= parent.sizeY() - offsetY;
+}
+
+// A band as an application exchanges it: rows without gaps, and of a 1-bit image one byte for each pixel.
+HostBuffer packedRows(const HostBuffer &band, std::byte *pixels)
+{
+    HostBuffer result = band;
+    result.address = pixels;
+    result.bitOffset = 0;
+    result.type = isBinary(band.type) ? PixelType::U8 : band.type;
+    result.pitchBytes = std::ptrdiff_t{band.sizeX} * result.depth() / 8;
+    return result;
+}
+
+void exchangePixels(const char *operation, CoreIdentifier identifier, std::byte *pixels, bool put)
+{
+    serve(operation, [&](ThreadContext &context) {
+        BufferObject *const buffer = CoreBufferFromId(context, identifier);
+        if (buffer == nullptr)
+            return;
+        if (pixels == nullptr)
+            return context.report(NoPointer);
+        for (std::int32_t index = 0; index < buffer->bands(); ++index) {
+            const HostBuffer &band = buffer->band(index);
+            const HostBuffer outside = packedRows(band, pixels);
+            put ? copyPixels(band, outside) : copyPixels(outside, band);
+            pixels += outside.pitchBytes * outside.sizeY;
+        }
+        if (put)
+            buffer->markModified();
+    });
+}
+
+} // namespace
+
+extern "C" {
+
+CoreIdentifier CoreBufAlloc2d(CoreIdentifier system, int32_t sizeX, int32_t sizeY, uint32_t pixelType, uint64_t kind)
+{
+    return CoreBufAllocColor(system, 1, sizeX, sizeY, pixelType, kind);
+}
+
+CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t sizeX, int32_t sizeY, uint32_t pixelType,
+                                 uint64_t kind)
+{
+    return serveNew("CoreBufAlloc", [&](ThreadContext &context) -> std::shared_ptr<BufferObject> {
+        SystemObject *const owner = systemFromId(system);
+        if (owner == nullptr)
+            return refuse(context, BadSystem);
+        if (bands < 1 || sizeX < 1 || sizeY < 1)
+            return refuse(context, BadSize);
+        const auto type = pixelTypeFromWord(pixelType);
+        if (!type)
+            return refuse(context, BadPixelType);
+        if ((kind & BufferKinds) == 0)
+            return refuse(context, BadKind);
+        return std::make_shared<BufferObject>(*owner, bands, sizeX, sizeY, *type, kind);
+    });
+}
+
+CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t offsetY, int32_t sizeX, int32_t sizeY)
+{
+    return serveNew("CoreBufChild2d", [&](ThreadContext &context) -> std::shared_ptr<BufferObject> {
+        const BufferObject *const buffer = CoreBufferFromId(context, parent);
+        if (buffer == nullptr)
+            return nullptr;
+        if (!rectangleFits(*buffer, offsetX, offsetY, sizeX, sizeY))
+            return refuse(context, BadRectangle);
+        return std::make_shared<BufferObject>(*buffer, offsetX, offsetY, sizeX, sizeY);
+    });
+}
+
+CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t offsetX, int32_t offsetY, int32_t sizeX,
+                                   int32_t sizeY)
+{
+    return serveNew("CoreBufChildColor2d", [&](ThreadContext &context) -> std::shared_ptr<BufferObject> {
+        const BufferObject *const buffer = CoreBufferFromId(context, parent);
+        if (buffer == nullptr)
+            return nullptr;
+        if (band < 0 || band >= buffer->bands())
+            return refuse(context, BadBand);
+        if (!rectangleFits(*buffer, offsetX, offsetY, sizeX, sizeY))
+            return refuse(context, BadRectangle);
+        return std::make_shared<BufferObject>(*buffer, band, offsetX, offsetY, sizeX, sizeY);
+    });
+}
+
+void CoreBufFree(CoreIdentifier buffer)
+{
+    serve("CoreBufFree", [&](ThreadContext &context) {
+        if (CoreBufferFromId(context, buffer) != nullptr)
+            unregisterObject(buffer);
+    });
+}
+
+void CoreBufClear(CoreIdentifier buffer, double value)
+{
+    serve("CoreBufClear", [&](ThreadContext &context) {
+        if (BufferObject *const object = CoreBufferFromId(context, buffer))
+            fillBuffer(*object, value);
+    });
+}
+
+void CoreBufCopy(CoreIdentifier source, CoreIdentifier destination)
+{
+    serve("CoreBufCopy", [&](ThreadContext &context) {
+        BufferObject *const from = CoreBufferFromId(context, source), *const to =
+                                                                          CoreBufferFromId(context, destination);
+        if (from != nullptr && to != nullptr)
+            copyBuffer(*to, *from, Conversion::Nearest);
+    });
+}
+
+void CoreBufPut2d(CoreIdentifier buffer, const void *pixels)
+{
+    exchangePixels("CoreBufPut2d", buffer, static_cast<std::byte *>(const_cast<void *>(pixels)), true);
+}
+
+void CoreBufGet2d(CoreIdentifier buffer, void *pixels)
+{
+    exchangePixels("CoreBufGet2d", buffer, static_cast<std::byte *>(pixels), false);
+}
+
+int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what)
+{
+    int64_t answer = 0;
+    serve("CoreBufInquire", [&](ThreadContext &context) {
+        const BufferObject *const object = CoreBufferFromId(context, buffer);
+        if (object == nullptr)
+            return;
+        switch (what) {
+        case CORE_OWNER_SYSTEM: answer = object->system().identifier; break;
+        case CORE_SIZE_X: answer = object->sizeX(); break;
+        case CORE_SIZE_Y: answer = object->sizeY(); break;
+        case CORE_BANDS: answer = object->bands(); break;
+        case CORE_DEPTH: answer = depthOf(object->type()); break;
+        case CORE_PIXEL_TYPE: answer = typeWordOf(object->type()); break;
+        case CORE_PARENT: answer = object->parent(); break;
+        default: context.report(BadInquiry);
+        }
+    });
+    return answer;
+}
+
+int32_t CoreGetError(CoreError *error)
+{
+    const ThreadContext &context = currentThread();
+    if (error != nullptr) {
+        *error = {context.pending.number, context.pending.subNumber, {}};
+        const auto text = context.errorText();
+        static_assert(sizeof error->text == text.size());
+        std::memcpy(error->text, text.data(), text.size());
+    }
+    return context.pending.number;
+}
+
+void CoreControl(uint32_t setting, int32_t value)
+{
+    serve("CoreControl", [&](ThreadContext &context) {
+        if (setting == CORE_CHECK_ARGUMENTS)
+            context.checkMode = value != 0;
+        else if (setting == CORE_PRINT_ERRORS)
+            printErrors(value != 0);
+        else
+            context.report(BadSetting);
+    });
+}
+
+} // extern "C"

@@ -1,0 +1,121 @@
+// Buffers: their memory, their bands and views.
+#include "core/buffer_object.h"
+
+#include "core/test_controls.h"
+
+#include <cstdlib>
+
+namespace pelx {
+
+std::shared_ptr<std::byte> allocatePixels(std::size_t bytes)
+{
+    constexpr std::size_t alignment = 64;
+    if (test::allocationMustFail() || bytes > PTRDIFF_MAX - alignment)
+        throw std::bad_alloc();
+    // calloc gives large blocks as fresh pages, which are zero without being touched.
+    std::shared_ptr<std::byte> block(static_cast<std::byte *>(std::calloc(1, bytes + alignment)), std::free);
+    if (!block)
+        throw std::bad_alloc();
+    const auto misalignment = reinterpret_cast<std::uintptr_t>(block.get()) % alignment;
+    std::byte *const aligned = block.get() + (misalignment == 0 ? 0 : alignment - misalignment);
+    return {std::move(block), aligned};
+}
+
+namespace {
+
+// A piece without memory: sizes, type and a pitch that starts every row at a multiple of 64 bytes.
+HostBuffer layOut(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type)
+{
+    HostBuffer piece;
+    piece.system = &system;
+    piece.sizeX = sizeX;
+    piece.sizeY = sizeY;
+    piece.type = type;
+    piece.wholeDepth = static_cast<std::uint8_t>(depthOf(type));
+    piece.pitchBytes = (std::ptrdiff_t{sizeX} * depthOf(type) + 511) / 512 * 64;
+    return piece;
+}
+
+std::size_t bytesOf(const HostBuffer &piece)
+{
+    return static_cast<std::size_t>(piece.pitchBytes) * static_cast<std::size_t>(piece.sizeY);
+}
+
+} // namespace
+
+WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type)
+{
+    WorkPiece result{layOut(system, sizeX, sizeY, type), nullptr};
+    result.memory = allocatePixels(bytesOf(result.piece));
+    result.piece.address = result.memory.get();
+    return result;
+}
+
+BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY,
+                           PixelType type, std::uint64_t kind)
+    : Object(kind)
+{
+    HostBuffer piece = layOut(system, sizeX, sizeY, type);
+    std::size_t bytes = 0;
+    if (__builtin_mul_overflow(bytesOf(piece), static_cast<std::size_t>(bands), &bytes))
+        throw std::bad_alloc();
+    memory_ = allocatePixels(bytes);
+    piece.address = memory_.get();
+    for (std::int32_t band = 0; band < bands; ++band, piece.address += bytesOf(piece))
+        bands_.push_back(piece);
+}
+
+BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
+                           std::int32_t sizeY)
+    : Object(parent.kind), memory_(parent.memory_), parent_(parent.identifier)
+{
+    for (const HostBuffer &band : parent.bands_)
+        bands_.push_back(band.part(offsetX, offsetY, sizeX, sizeY));
+}
+
+BufferObject::BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
+                           std::int32_t sizeX, std::int32_t sizeY)
+    : Object(parent.kind), bands_{parent.band(band).part(offsetX, offsetY, sizeX, sizeY)}, memory_(parent.memory_),
+      parent_(parent.identifier)
+{
+}
+
+BufferObject *CoreBufferFromId(ThreadContext &context, Identifier identifier)
+{
+    Object *const object = findObject(context, identifier);
+    BufferObject *const buffer = object != nullptr ? object->asBuffer() : nullptr;
+    if (buffer == nullptr)
+        context.report({3, 0, "an identifier names no buffer"});
+    return buffer;
+}
+
+bool overlap(const HostBuffer &a, const HostBuffer &b)
+{
+    // Everything in bits, so that packed pixels need no rule of their own.
+    const auto startOf = [](const HostBuffer &piece) {
+        return static_cast<std::int64_t>(reinterpret_cast<std::uintptr_t>(piece.address)) * 8 + piece.bitOffset;
+    };
+    const auto widthOf = [](const HostBuffer &piece) { return std::int64_t{piece.sizeX} * piece.depth(); };
+    const auto endOf = [&](const HostBuffer &piece) {
+        return startOf(piece) + (piece.sizeY - 1) * std::int64_t{piece.pitchBytes} * 8 + widthOf(piece);
+    };
+    if (startOf(a) >= endOf(b) || startOf(b) >= endOf(a))
+        return false;
+    if (a.pitchBytes != b.pitchBytes || a.pitchBytes <= 0)
+        return true;
+
+    // Two views of one image: they may lie side by side. b starts `rows` rows and `bits` bits after a; counted from
+    // the next row it starts that much before it.
+    const std::int64_t pitch = std::int64_t{a.pitchBytes} * 8, distance = startOf(b) - startOf(a);
+    std::int64_t rows = distance / pitch, bits = distance % pitch;
+    if (bits < 0) {
+        bits += pitch;
+        --rows;
+    }
+    const auto meet = [&](std::int64_t x, std::int64_t y) {
+        return x < widthOf(a) && x + widthOf(b) > 0 && y < a.sizeY && y + b.sizeY > 0;
+    };
+    return meet(bits, rows) || meet(bits - pitch, rows + 1);
+}
+
+} // namespace pelx

@@ -1,0 +1,57 @@
+// A buffer as an application knows it: an object with one or several bands of pixels, or a view of another buffer.
+#pragma once
+
+#include "core/host_buffer.h"
+#include "core/registry.h"
+
+#include <atomic>
+
+namespace pelx {
+
+// Memory of pixels: zeroed, aligned to 64 bytes. Throws std::bad_alloc.
+std::shared_ptr<std::byte> allocatePixels(std::size_t bytes);
+
+// A piece with pixels of its own, for work that needs one; `memory` keeps them alive. Throws std::bad_alloc.
+struct WorkPiece {
+    HostBuffer piece;
+    std::shared_ptr<std::byte> memory;
+};
+WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type);
+
+class BufferObject : public Object {
+public:
+    // A new buffer with pixels of its own. Throws std::bad_alloc.
+    BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY, PixelType type,
+                 std::uint64_t kind = ImageKind);
+
+    // A view of a rectangle that lies inside the parent, of all its bands or of one.
+    BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
+                 std::int32_t sizeY);
+    BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
+                 std::int32_t sizeX, std::int32_t sizeY);
+
+    BufferObject *asBuffer() override { return this; }
+
+    const HostBuffer &band(std::int32_t index) const { return bands_[static_cast<std::size_t>(index)]; }
+    std::int32_t bands() const { return static_cast<std::int32_t>(bands_.size()); }
+    std::int32_t sizeX() const { return band(0).sizeX; }
+    std::int32_t sizeY() const { return band(0).sizeY; }
+    PixelType type() const { return band(0).type; }
+    SystemObject &system() const { return *band(0).system; }
+    Identifier parent() const { return parent_ != 0 ? parent_ : identifier; }
+
+    // Every operation marks its destination once.
+    void markModified() { modifications_.fetch_add(1, std::memory_order_relaxed); }
+    std::uint32_t modifications() const { return modifications_; }
+
+private:
+    std::vector<HostBuffer> bands_;
+    std::shared_ptr<std::byte> memory_; // shared with all views
+    Identifier parent_ = 0;
+    std::atomic<std::uint32_t> modifications_{0};
+};
+
+// The buffer that an identifier names. For anything else it reports an error and returns null.
+BufferObject *CoreBufferFromId(ThreadContext &context, Identifier identifier);
+
+} // namespace pelx

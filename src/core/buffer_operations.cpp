@@ -1,0 +1,168 @@
+// Copies, fills and arithmetic with a constant on whole buffers.
+#include "core/buffer_operations.h"
+
+#include "core/packed_bits.h"
+#include "core/pixel_formulas.h"
+
+namespace pelx {
+
+namespace {
+
+// Runs work(destination piece, source piece) over two buffers and marks the destination.
+template <class Work>
+void overPieces(const WalkRule &rule, BufferObject &destination, BufferObject &source, bool clamp, Work work)
+{
+    BufferObject *const buffers[] = {&destination, &source};
+    for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(clamp))
+        work(pieces[0], pieces[1]);
+    destination.markModified();
+}
+
+constexpr WalkRule Arithmetic = WalkRule::all(Shown::Alike);
+
+// destination = formula(source), for every combination of types that a walk hands out.
+template <class Formula>
+void transform(const HostBuffer &destination, const HostBuffer &source, Formula formula)
+{
+    visitOneKind(
+        [&]<class D, class S> {
+            forEachPixel<D>(
+                destination, [formula](S value) { return formula.template operator()<D>(value); }, rowsOf<S>(source));
+        },
+        destination.type, source.type);
+}
+
+// destination = Formula(source, constant), the constant being a pixel of the destination's type.
+template <class Formula>
+void withConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)
+{
+    visitStores(
+        clamp,
+        [&]<class Store, class D, class S> {
+            forEachPixel<D>(
+                destination, [](S value, D c) { return Formula::template apply<Store, D>(value, c); },
+                rowsOf<S>(source), Constant<D>{narrowConstant<D>(constant)});
+        },
+        destination.type, source.type);
+}
+
+// Bitwise operations treat a float pixel as the integer that it holds.
+template <class T>
+using Bits = std::conditional_t<std::is_floating_point_v<T>, std::int32_t, T>;
+
+template <class Formula>
+void bitwise(BufferObject &destination, BufferObject &source, Formula formula)
+{
+    overPieces(bitwiseRule(destination), destination, source, false, [&](const HostBuffer &to, const HostBuffer &from) {
+        if (isBinary(to.type))
+            forEachBitWord(to, formula, from);
+        else
+            transform(to, from, [formula]<class D, class S>(S value) {
+                return static_cast<D>(formula(static_cast<std::uint32_t>(Wrap::store<Bits<S>>(value))));
+            });
+    });
+}
+
+} // namespace
+
+void copyBuffer(BufferObject &destination, BufferObject &source, Conversion conversion)
+{
+    // The copy itself converts: the source's pixels need no detour through another type.
+    overPieces(WalkRule::all(Shown::Own), destination, source, false,
+               [&](const HostBuffer &to, const HostBuffer &from) { copyPixels(to, from, conversion); });
+}
+
+void fillBuffer(BufferObject &destination, double value)
+{
+    for (std::int32_t band = 0; band < destination.bands(); ++band)
+        fillPixels(destination.band(band), value);
+    destination.markModified();
+}
+
+void complementBuffer(BufferObject &destination, BufferObject &source)
+{
+    bitwise(destination, source, [](std::uint32_t bits) { return ~bits; });
+}
+
+void andWithConstant(BufferObject &destination, BufferObject &source, double constant)
+{
+    const auto bits =
+        isBinary(destination.type()) ? (constant != 0 ? ~0u : 0u) : narrowConstant<std::uint32_t>(constant);
+    bitwise(destination, source, [bits](std::uint32_t pixel) { return pixel & bits; });
+}
+
+void negateBuffer(BufferObject &destination, BufferObject &source)
+{
+    overPieces(Arithmetic, destination, source, false, [](const HostBuffer &to, const HostBuffer &from) {
+        transform(to, from, []<class D, class S>(S value) {
+            if constexpr (std::is_floating_point_v<S>)
+                return -value;
+            else
+                return static_cast<D>(0u - static_cast<std::uint32_t>(value));
+        });
+    });
+}
+
+void multiplyByConstant(BufferObject &destination, BufferObject &source, double constant, bool clamp)
+{
+    overPieces(Arithmetic, destination, source, clamp, [=](const HostBuffer &to, const HostBuffer &from) {
+        withConstant<Multiply>(to, from, constant, clamp);
+    });
+}
+
+void divideByConstant(BufferObject &destination, BufferObject &source, double constant)
+{
+    overPieces(Arithmetic, destination, source, false, [=](const HostBuffer &to, const HostBuffer &from) {
+        visitOneKind(
+            [&]<class D, class S> {
+                const D divisor = narrowConstant<D>(constant);
+                if (divisor == D{0})
+                    return fillPixels(to, -1);
+                // Single precision gives the exact truncated quotient of 16-bit integers, double that of 32-bit ones.
+                using Quotient = std::conditional_t<sizeof(S) == 4 && std::is_integral_v<S>, double, float>;
+                forEachPixel<D>(
+                    to,
+                    [](S value, Quotient c) {
+                        const Quotient quotient = static_cast<Quotient>(value) / c;
+                        if constexpr (std::is_floating_point_v<D>)
+                            return quotient;
+                        else if constexpr (sizeof(D) == 4)
+                            return static_cast<D>(static_cast<std::int64_t>(quotient));
+                        else
+                            return static_cast<D>(static_cast<std::int32_t>(quotient));
+                    },
+                    rowsOf<S>(from), Constant<Quotient>{static_cast<Quotient>(divisor)});
+            },
+            to.type, from.type);
+    });
+}
+
+void shiftLeft(BufferObject &destination, BufferObject &source, std::int32_t bits)
+{
+    overPieces(Arithmetic, destination, source, false, [=](const HostBuffer &to, const HostBuffer &from) {
+        transform(to, from, [bits]<class D, class S>(S value) {
+            return static_cast<D>(bits < 32 ? static_cast<std::uint32_t>(Wrap::store<Bits<S>>(value)) << bits : 0u);
+        });
+    });
+}
+
+void shiftRight(BufferObject &destination, BufferObject &source, std::int32_t bits)
+{
+    overPieces(Arithmetic, destination, source, false, [=](const HostBuffer &to, const HostBuffer &from) {
+        transform(to, from, [bits = std::min(bits, 31)]<class D, class S>(S value) {
+            return static_cast<D>(Wrap::store<Bits<S>>(value) >> bits);
+        });
+    });
+}
+
+void addConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)
+{
+    withConstant<Add>(destination, source, constant, clamp);
+}
+
+void subtractConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)
+{
+    withConstant<Subtract>(destination, source, constant, clamp);
+}
+
+} // namespace pelx

@@ -1,0 +1,63 @@
+// The walk over the pieces of the buffers of one operation: band by band, and in strips of rows where pieces must be
+// converted, since a kernel serves only operands of one kind.
+#pragma once
+
+#include "core/buffer_object.h"
+
+#include <span>
+
+namespace pelx {
+
+// How a walk shows one of its buffers to the kernel.
+enum class Shown : std::uint8_t {
+    // In the one kind that all such buffers of the walk share. Any float image makes all of them float; else any
+    // 32-bit image makes the narrower ones signed 32-bit; else 8- and 16-bit images keep their types. A 1-bit image
+    // comes as 0 and 1, as deep as the deepest of the others.
+    Alike,
+    AlikeMask, // the same, but a 1-bit image comes as 0 and all ones, for bitwise operations
+    Packed,    // as packed 1-bit pixels; of other images every pixel but 0 is a 1
+    Own        // in its own type
+};
+
+struct WalkRule {
+    std::array<Shown, 4> shown{};
+    bool whole = false; // the kernel needs a band in one piece
+
+    static constexpr WalkRule all(Shown shown) { return {{shown, shown, shown, shown}}; }
+};
+
+// The type in which each buffer is shown; `types` are those of the buffers, the destination first.
+std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelType> types);
+
+// Usage: for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(false)) use(pieces[0], pieces[1]);
+class PieceIterator {
+public:
+    // The buffers, the destination first; all are cut to their common size. Makes all temporary memory, so that a
+    // failure (std::bad_alloc) leaves every pixel as it was.
+    PieceIterator(const WalkRule &rule, std::span<BufferObject *const> buffers);
+
+    // Goes to the next piece and brings the sources' pixels into it.
+    bool next();
+
+    HostBuffer &operator[](std::size_t buffer) { return operands_[buffer].piece; }
+
+    // Brings the piece's pixels into the destination, clamping or wrapping values that it can't hold.
+    void store(bool clamp);
+
+private:
+    struct Operand {
+        BufferObject *buffer = nullptr;
+        HostBuffer piece;                   // what the kernel sees
+        HostBuffer pixels;                  // the same rectangle of the buffer
+        WorkPiece converted;                // memory for the piece, unless it is the buffer's own
+        bool mask = false;                  // 1-bit pixels are shown as 0 and all ones
+        std::shared_ptr<BufferObject> copy; // of a source that the destination overlaps
+    };
+
+    std::size_t count_;
+    std::array<Operand, 4> operands_{};
+    std::int32_t sizeX_ = 0, sizeY_ = 0, bands_ = 0, rows_ = 0;
+    std::int32_t band_ = 0, row_ = 0;
+};
+
+} // namespace pelx

@@ -1,0 +1,115 @@
+// Copying and filling of pixels.
+#include "core/pixel_copy.h"
+
+#include "core/packed_bits.h"
+#include "core/pixel_loop.h"
+
+#include <cstring>
+
+namespace pelx {
+
+namespace {
+
+struct Nearest {
+    template <class T, class Value>
+    static constexpr T store(Value value)
+    {
+        if constexpr (std::is_floating_point_v<Value> && !std::is_floating_point_v<T>)
+            return Clamp::store<T>(std::nearbyint(static_cast<double>(value)));
+        else
+            return Clamp::store<T>(value);
+    }
+};
+
+template <class Store>
+void convert(const HostBuffer &destination, const HostBuffer &source)
+{
+    visitPixelType(destination.type, [&]<class D> {
+        visitPixelType(source.type, [&]<class S> {
+            forEachPixel<D>(
+                destination, [](S value) { return Store::template store<D>(value); }, rowsOf<S>(source));
+        });
+    });
+}
+
+void copyRows(const HostBuffer &destination, const HostBuffer &source)
+{
+    if (destination.address == source.address)
+        return;
+    const auto bytes = static_cast<std::size_t>(destination.sizeX) * static_cast<std::size_t>(destination.depth() / 8);
+    for (std::int32_t y = 0; y < destination.sizeY; ++y)
+        std::memcpy(destination.address + y * destination.pitchBytes, source.address + y * source.pitchBytes, bytes);
+}
+
+void packPixels(const HostBuffer &destination, const HostBuffer &source)
+{
+    visitPixelType(source.type, [&]<class S> {
+        const auto rows = rowsOf<S>(source);
+        for (std::int32_t y = 0; y < destination.sizeY; ++y) {
+            const S *const pixels = rows.row(y);
+            for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
+                const int count = std::min(32, destination.sizeX - x);
+                std::uint32_t word = 0;
+                for (int bit = 0; bit < count; ++bit)
+                    word |= static_cast<std::uint32_t>(pixels[x + bit] != S{0}) << bit;
+                BitRow(destination, y).write(x, count, word);
+            }
+        }
+    });
+}
+
+void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool allOnes)
+{
+    visitPixelType(destination.type, [&]<class D> {
+        const auto rows = rowsOf<D>(destination);
+        const D one = allOnes ? narrowConstant<D>(isFloat(destination.type) ? 1 : -1) : D{1};
+        for (std::int32_t y = 0; y < destination.sizeY; ++y) {
+            D *const pixels = rows.row(y);
+            for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
+                const int count = std::min(32, destination.sizeX - x);
+                const std::uint32_t word = BitRow(source, y).read(x);
+                for (int bit = 0; bit < count; ++bit)
+                    pixels[x + bit] = (word >> bit & 1) != 0 ? one : D{0};
+            }
+        }
+    });
+}
+
+} // namespace
+
+void copyPixels(const HostBuffer &destination, const HostBuffer &source, Conversion conversion)
+{
+    const std::int32_t sizeX = std::min(destination.sizeX, source.sizeX);
+    const std::int32_t sizeY = std::min(destination.sizeY, source.sizeY);
+    const HostBuffer to = destination.part(0, 0, sizeX, sizeY), from = source.part(0, 0, sizeX, sizeY);
+
+    if (isBinary(to.type) && isBinary(from.type))
+        forEachBitWord(
+            to, [](std::uint32_t pixels) { return pixels; }, from);
+    else if (isBinary(to.type))
+        packPixels(to, from);
+    else if (isBinary(from.type))
+        unpackPixels(to, from, conversion == Conversion::Mask);
+    else if (to.type == from.type)
+        copyRows(to, from);
+    else if (conversion == Conversion::Clamp)
+        convert<Clamp>(to, from);
+    else if (conversion == Conversion::Nearest)
+        convert<Nearest>(to, from);
+    else
+        convert<Wrap>(to, from);
+}
+
+void fillPixels(const HostBuffer &destination, double value)
+{
+    if (isBinary(destination.type)) {
+        forEachBitWord(destination, [word = value != 0 ? ~0u : 0u] { return word; });
+        return;
+    }
+    visitPixelType(destination.type, [&]<class T> {
+        forEachPixel<T>(
+            destination, [](T constant) { return constant; }, Constant<T>{narrowConstant<T>(value)});
+    });
+}
+
+} // namespace pelx

@@ -1,0 +1,92 @@
+// The formulas of arithmetic: what becomes of the pixels a and b. One text serves every combination of pixel types;
+// `Store` says whether a result that the destination can't hold wraps around or is clamped. Each formula computes in
+// the narrowest type that holds its exact result.
+#pragma once
+
+#include "core/pixel_loop.h"
+
+namespace pelx {
+
+template <class... T>
+constexpr std::size_t widest = std::max({sizeof(T)...});
+template <class... T>
+constexpr bool anyFloat = (std::is_floating_point_v<T> || ...);
+
+// Holds every sum and difference of its operands.
+template <class... T>
+using Sum = std::conditional_t<anyFloat<T...>, float,
+                               std::conditional_t<widest<T...> == 1, std::int16_t,
+                                                  std::conditional_t<widest<T...> == 2, std::int32_t, std::int64_t>>>;
+
+// destination = a + b
+struct Add {
+    template <class Store, class D, class A, class B>
+    static constexpr D apply(A a, B b)
+    {
+        if constexpr (anyFloat<D, A, B>) {
+            return Store::template store<D>(a + b);
+        } else if constexpr (std::is_same_v<Store, Wrap>) {
+            return static_cast<D>(static_cast<std::uint32_t>(a) + static_cast<std::uint32_t>(b));
+        } else if constexpr (std::is_same_v<A, B> && std::is_same_v<A, D> && std::is_unsigned_v<D>) {
+            const D sum = static_cast<D>(a + b); // smaller than a when it wrapped; no wider lanes are needed
+            return sum < a ? std::numeric_limits<D>::max() : sum;
+        } else {
+            return Store::template store<D>(static_cast<Sum<A, B>>(Sum<A, B>{a} + Sum<A, B>{b}));
+        }
+    }
+};
+
+// destination = a - b
+struct Subtract {
+    template <class Store, class D, class A, class B>
+    static constexpr D apply(A a, B b)
+    {
+        if constexpr (anyFloat<D, A, B>)
+            return Store::template store<D>(a - b);
+        else if constexpr (std::is_same_v<Store, Wrap>)
+            return static_cast<D>(static_cast<std::uint32_t>(a) - static_cast<std::uint32_t>(b));
+        else if constexpr (std::is_same_v<A, B> && std::is_same_v<A, D> && std::is_unsigned_v<D>)
+            return static_cast<D>(std::max(a, b) - b);
+        else
+            return Store::template store<D>(static_cast<Sum<A, B>>(Sum<A, B>{a} - Sum<A, B>{b}));
+    }
+};
+
+// destination = a x b
+struct Multiply {
+    template <class Store, class D, class A, class B>
+    static constexpr D apply(A a, B b)
+    {
+        if constexpr (anyFloat<D, A, B>) {
+            return Store::template store<D>(a * b);
+        } else if constexpr (std::is_same_v<Store, Wrap>) {
+            return static_cast<D>(static_cast<std::uint32_t>(a) * static_cast<std::uint32_t>(b));
+        } else if constexpr (widest<A, B> == 4) {
+            // Doubles are exact within 32 bits; what lies beyond is clamped anyway.
+            return Store::template store<D>(static_cast<double>(a) * static_cast<double>(b));
+        } else {
+            constexpr bool bothUnsigned = std::is_unsigned_v<A> && std::is_unsigned_v<B>;
+            using Product = std::conditional_t<bothUnsigned, std::uint32_t, std::int32_t>;
+            return Store::template store<D>(static_cast<Product>(a) * static_cast<Product>(b));
+        }
+    }
+};
+
+// Calls the visitor with the store rule and the C++ types of the destination and its sources. Wrapping results have the
+// same bits in signed and unsigned pixels, so that they need one loop for both.
+template <class Visitor, class... Types>
+void visitStores(bool clamp, Visitor &&visitor, PixelType destination, Types... sources)
+{
+    if (clamp)
+        visitOneKind([&]<class D, class... S> { visitor.template operator()<Clamp, D, S...>(); }, destination,
+                     sources...);
+    else
+        visitOneKind(
+            [&]<class D, class... S> {
+                if constexpr (!std::is_signed_v<D> || std::is_floating_point_v<D>)
+                    visitor.template operator()<Wrap, D, S...>();
+            },
+            unsignedOf(destination), sources...);
+}
+
+} // namespace pelx

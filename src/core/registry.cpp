@@ -1,0 +1,54 @@
+// The registry of objects.
+#include "core/registry.h"
+
+#include <mutex>
+#include <shared_mutex>
+
+namespace pelx {
+
+namespace {
+
+std::shared_mutex mutex;                             // held for a few instructions only
+std::shared_ptr<Object> objects[LastIdentifier + 1]; // pages that no identifier has reached cost no memory
+Identifier lastGiven = 0;
+
+bool inRange(Identifier identifier) { return identifier >= 1 && identifier <= LastIdentifier; }
+
+} // namespace
+
+Identifier registerObject(std::shared_ptr<Object> object)
+{
+    const std::unique_lock lock(mutex);
+    for (Identifier tried = 0; tried < LastIdentifier; ++tried) {
+        lastGiven = lastGiven % LastIdentifier + 1;
+        if (objects[lastGiven])
+            continue;
+        object->identifier = lastGiven;
+        objects[lastGiven] = std::move(object);
+        return lastGiven;
+    }
+    return 0;
+}
+
+bool unregisterObject(Identifier identifier)
+{
+    if (!inRange(identifier))
+        return false;
+    std::shared_ptr<Object> object; // released after the lock: that may free a large image
+    const std::unique_lock lock(mutex);
+    object.swap(objects[identifier]);
+    return object != nullptr;
+}
+
+Object *findObject(ThreadContext &context, Identifier identifier)
+{
+    if (!inRange(identifier))
+        return nullptr;
+    const std::shared_lock lock(mutex);
+    const std::shared_ptr<Object> &object = objects[identifier];
+    if (object)
+        context.inUse.push_back(object);
+    return object.get();
+}
+
+} // namespace pelx

@@ -1,0 +1,34 @@
+// The registry: which object an identifier names.
+#pragma once
+
+#include "core/thread_context.h"
+
+namespace pelx {
+
+// What an identifier can name. A kind is one bit, so that an operation can say which kinds it takes.
+constexpr std::uint64_t ImageKind = 0x4;
+
+class BufferObject;
+
+class Object {
+public:
+    explicit Object(std::uint64_t kind) : kind(kind) {}
+    virtual ~Object() = default;
+    virtual BufferObject *asBuffer() { return nullptr; }
+
+    const std::uint64_t kind;
+    Identifier identifier = 0; // 0 while unregistered
+};
+
+// Identifiers lie in 1 .. 0x3FFFF: operations put flags into the bits above. A freed one is given out again as late
+// as possible, so that whoever still uses it gets an error, not somebody else's object.
+constexpr Identifier LastIdentifier = 0x3FFFF;
+
+// Names an object and owns it from then on. Returns 0 when all identifiers are taken.
+Identifier registerObject(std::shared_ptr<Object> object);
+bool unregisterObject(Identifier identifier);
+
+// The object behind an identifier, or null. It stays alive until the running call ends.
+Object *findObject(ThreadContext &context, Identifier identifier);
+
+} // namespace pelx

@@ -1,0 +1,53 @@
+// Per-thread state and error reporting.
+#include "core/thread_context.h"
+
+#include <atomic>
+#include <cstdio>
+
+namespace pelx {
+
+namespace {
+std::atomic<bool> printing{false};
+}
+
+ThreadContext &currentThread()
+{
+    thread_local ThreadContext context;
+    return context;
+}
+
+void printErrors(bool on) { printing = on; }
+
+void ThreadContext::report(const Failure &failure)
+{
+    if (failed())
+        return;
+    pending = failure;
+    failedOperation = operation;
+    failedFunction = functionCode;
+    if (printing)
+        std::fprintf(stderr, "%s\n", errorText().data());
+}
+
+std::array<char, 248> ThreadContext::errorText() const
+{
+    std::array<char, 248> text{};
+    if (failed())
+        std::snprintf(text.data(), text.size(), "%s: %s (%d, %d)", failedOperation, pending.sentence, pending.number,
+                      pending.subNumber);
+    return text;
+}
+
+CallScope::CallScope(ThreadContext &context, const char *operation, std::uint32_t functionCode)
+    : context_(context), inUse_(context.inUse.size())
+{
+    if (context.NestingLevel > 0)
+        return;
+    context.clearError();
+    context.operation = operation;
+    context.functionCode = functionCode;
+}
+
+CallScope::~CallScope() { context_.inUse.resize(inUse_); }
+
+} // namespace pelx

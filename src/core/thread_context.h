@@ -1,0 +1,82 @@
+// What the core keeps for each thread: how deep it is in served calls, its settings, and its pending error.
+#pragma once
+
+#include "core/system.h"
+
+#include <array>
+#include <memory>
+#include <new>
+#include <vector>
+
+namespace pelx {
+
+class Object;
+
+constexpr std::uint32_t DefaultMarker = 0x10000000; // "the default" in arguments and settings
+
+// What can go wrong: a number and a sub-number for programs, a sentence for people.
+struct Failure {
+    std::int32_t number;
+    std::int32_t subNumber;
+    const char *sentence; // begins after "operation: ", without a full stop
+};
+
+constexpr Failure NoTemporaryMemory{8, 3, "there isn't enough memory for the work buffers"};
+
+struct ThreadContext {
+    std::int32_t NestingLevel = 0;    // above 0 while the thread runs inside a served call
+    std::int32_t DirectCallDepth = 0; // raised with it around every direct call
+    bool DirectCallsAllowed = true;   // inside a served call operations run at once, without a message
+
+    std::uint32_t checkMode = DefaultMarker; // nonzero: server halves check their arguments
+    std::uint32_t defaultCheckMode = 1;
+    bool checking() const { return (checkMode == DefaultMarker ? defaultCheckMode : checkMode) != 0; }
+
+    std::int32_t LastSimdPath = 0; // the tier that ran last: 0x17 MMX, 0x18 extended MMX or SSE
+
+    const char *operation = ""; // the outermost call, for error texts
+    std::uint32_t functionCode = 0;
+    Failure pending{}; // number 0: none
+    const char *failedOperation = "";
+    std::uint32_t failedFunction = 0;
+
+    // Objects that the running call uses: they stay alive until it ends, even if another thread frees them.
+    std::vector<std::shared_ptr<Object>> inUse;
+
+    // Records a failure unless one is pending: the first one is what the caller must know.
+    void report(const Failure &failure);
+    void clearError() { pending = {}; }
+    bool failed() const { return pending.number != 0; }
+    std::array<char, 248> errorText() const; // "PimArith: what is wrong (44, 2)"
+};
+
+ThreadContext &currentThread();
+
+// The road into the core and out of it: every function that an application calls, and every call that the core
+// serves, lives inside one. The outermost starts with the error cleared.
+class CallScope {
+public:
+    CallScope(ThreadContext &context, const char *operation, std::uint32_t functionCode = 0);
+    ~CallScope();
+    CallScope(const CallScope &) = delete;
+    CallScope &operator=(const CallScope &) = delete;
+
+private:
+    ThreadContext &context_;
+    std::size_t inUse_;
+};
+
+// Runs work and turns a failed allocation, which travels as an exception inside the libraries, into an error.
+template <class Work>
+void reportingFailures(ThreadContext &context, const Failure &outOfMemory, Work &&work) noexcept
+{
+    try {
+        work();
+    } catch (const std::bad_alloc &) {
+        context.report(outOfMemory);
+    }
+}
+
+void printErrors(bool on);
+
+} // namespace pelx

@@ -1,0 +1,24 @@
+// The receiving side of kernel-level records.
+#include "layers/record_server.h"
+
+#include "core/buffer_operations.h"
+#include "layers/arithmetic_layers.h"
+
+namespace pelx::pim {
+
+namespace {
+
+// Image minus constant may arrive as the public call (operands, destination, operation word).
+constexpr std::uint32_t PublicArithmetic = 0x800822;
+
+} // namespace
+
+void ServeKernelRecord(const CallObject &record)
+{
+    if (record.functionCode == PublicArithmetic)
+        subtractConstant(*record[2].piece, *record[0].piece, record[1].number, false);
+    else if (!serveArithmeticRecord(record))
+        record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
+}
+
+} // namespace pelx::pim
