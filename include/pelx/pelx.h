@@ -13,8 +13,6 @@
 extern "C" {
 #endif
 
-#define PELX_EXPORT __attribute__((visibility("default")))
-
 typedef uint32_t CoreIdentifier;
 
 /* --- Systems -------------------------------------------------------------------------------------------------- */
@@ -39,34 +37,32 @@ typedef uint32_t CoreIdentifier;
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 
 /* Makes a buffer of sizeX by sizeY pixels, all 0. Returns its identifier, or 0. */
-PELX_EXPORT CoreIdentifier CoreBufAlloc2d(CoreIdentifier system, int32_t sizeX, int32_t sizeY, uint32_t pixelType,
-                                          uint64_t kind);
+CoreIdentifier CoreBufAlloc2d(CoreIdentifier system, int32_t sizeX, int32_t sizeY, uint32_t pixelType, uint64_t kind);
 
 /* The same with several bands (the colours of an image, for instance). */
-PELX_EXPORT CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t sizeX, int32_t sizeY,
-                                             uint32_t pixelType, uint64_t kind);
+CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t sizeX, int32_t sizeY, uint32_t pixelType,
+                                 uint64_t kind);
 
 /* Makes a view of a rectangle of a buffer: a buffer of its own that shares the pixels. */
-PELX_EXPORT CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t offsetY, int32_t sizeX,
-                                          int32_t sizeY);
+CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t offsetY, int32_t sizeX, int32_t sizeY);
 
 /* The same on one band, counted from 0. */
-PELX_EXPORT CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t offsetX, int32_t offsetY,
-                                               int32_t sizeX, int32_t sizeY);
+CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t offsetX, int32_t offsetY, int32_t sizeX,
+                                   int32_t sizeY);
 
 /* Frees a buffer. Views of it stay valid until they are freed themselves. */
-PELX_EXPORT void CoreBufFree(CoreIdentifier buffer);
+void CoreBufFree(CoreIdentifier buffer);
 
 /* Fills every pixel with a value, cut down to the pixel type (300 is 44 in an unsigned 8-bit image). */
-PELX_EXPORT void CoreBufClear(CoreIdentifier buffer, double value);
+void CoreBufClear(CoreIdentifier buffer, double value);
 
 /* Copies the common area of two buffers. Values are rounded and clamped to the destination's type. */
-PELX_EXPORT void CoreBufCopy(CoreIdentifier source, CoreIdentifier destination);
+void CoreBufCopy(CoreIdentifier source, CoreIdentifier destination);
 
 /* Pixels in and out: `pixels` holds sizeX x sizeY values for each band, row after row without gaps, in the buffer's
  * own type (a 1-bit buffer takes and gives one byte for each pixel, 0 or 1). */
-PELX_EXPORT void CoreBufPut2d(CoreIdentifier buffer, const void *pixels);
-PELX_EXPORT void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
+void CoreBufPut2d(CoreIdentifier buffer, const void *pixels);
+void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 
 /* What CoreBufInquire tells of a buffer. */
 #define CORE_OWNER_SYSTEM 1001
@@ -77,7 +73,7 @@ PELX_EXPORT void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 #define CORE_PIXEL_TYPE 1008 /* one of the pixel types above */
 #define CORE_PARENT 5001     /* the buffer of which this one is a view, else the buffer itself */
 
-PELX_EXPORT int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
+int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
 /* --- Errors --------------------------------------------------------------------------------------------------- */
 
@@ -96,14 +92,14 @@ typedef struct CoreError {
 
 /* Tells the first error of this thread's last call: its number as the result, the rest in `error` unless that is null.
  */
-PELX_EXPORT int32_t CoreGetError(CoreError *error);
+int32_t CoreGetError(CoreError *error);
 
 /* --- Settings ------------------------------------------------------------------------------------------------- */
 
 #define CORE_CHECK_ARGUMENTS 1 /* of this thread: 0 switches the checks of the operations off, 1 (the default) on */
 #define CORE_PRINT_ERRORS 2    /* of the process: 1 writes every error to standard error, too; 0 is the default */
 
-PELX_EXPORT void CoreControl(uint32_t setting, int32_t value);
+void CoreControl(uint32_t setting, int32_t value);
 
 #if defined(__cplusplus)
 }

@@ -61,8 +61,8 @@ struct CallObject;
 #define PIM_FILL 0x8002u /* a in every pixel */
 
 /* An image operand is its identifier, written as a number: PimArith(image, 10, result, PIM_ADD_CONST). */
-PELX_EXPORT void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
-PELX_EXPORT void PimArithUnpack(struct CallObject *call);
+void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
+void PimArithUnpack(struct CallObject *call);
 
 #if defined(__cplusplus)
 }

@@ -66,8 +66,10 @@ struct Multiply {
             return Store::template store<D>(static_cast<double>(a) * static_cast<double>(b));
         } else {
             constexpr bool bothUnsigned = std::is_unsigned_v<A> && std::is_unsigned_v<B>;
-            using Product = std::conditional_t<bothUnsigned, std::uint32_t, std::int32_t>;
-            return Store::template store<D>(static_cast<Product>(a) * static_cast<Product>(b));
+            using Wide = std::conditional_t<bothUnsigned, std::uint32_t, std::int32_t>;
+            using Narrow = std::conditional_t<bothUnsigned, std::uint16_t, std::int16_t>;
+            using Product = std::conditional_t<widest<A, B> == 1, Narrow, Wide>;
+            return Store::template store<D>(static_cast<Product>(static_cast<Wide>(a) * static_cast<Wide>(b)));
         }
     }
 };

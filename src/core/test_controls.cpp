@@ -8,6 +8,7 @@ namespace pelx::test {
 namespace {
 std::atomic<int> succeeding{0}, failing{0};
 std::atomic<std::int32_t> rowsPerStrip{0};
+std::atomic<const ProcessorFacts *> processor{nullptr};
 } // namespace
 
 void failAllocations(int first, int count)
@@ -30,5 +31,8 @@ bool allocationMustFail()
 
 void cutIntoStrips(std::int32_t rows) { rowsPerStrip = rows; }
 std::int32_t stripRows() { return rowsPerStrip.load(std::memory_order_relaxed); }
+
+void pretendProcessor(const ProcessorFacts *facts) { processor = facts; }
+const ProcessorFacts *pretendedProcessor() { return processor; }
 
 } // namespace pelx::test

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace {
 
@@ -44,16 +45,14 @@ Value store(const Types &types, Value result, bool saturate)
 struct Word {
     const char *name;
     std::uint32_t word;
-    int images; // among the operands
     Value (*formula)(Value a, Value b);
-    bool saturates;
 };
+void PrintTo(const Word &word, std::ostream *out) { *out << word.name; }
+std::string nameOf(const testing::TestParamInfo<Word> &info) { return info.param.name; }
 
-constexpr Word arithmetic[] = {
-    {"add", PIM_ADD, 2, [](Value a, Value b) { return a + b; }, true},
-    {"subtract", PIM_SUB, 2, [](Value a, Value b) { return a - b; }, true},
-    {"multiply", PIM_MUL, 2, [](Value a, Value b) { return a * b; }, true},
-};
+Value sum(Value a, Value b) { return a + b; }
+Value difference(Value a, Value b) { return a - b; }
+Value product(Value a, Value b) { return a * b; }
 
 // Arithmetic between 1-bit images is logic as long as it doesn't saturate and no wider image than 16 bits takes part.
 Value expected(const Types &types, std::uint32_t word, Value (*formula)(Value, Value), Value a, Value b, bool saturate)
@@ -102,7 +101,235 @@ TEST_P(ArithmeticOfImages, IsExactForAllTypes)
                 }
 }
 
-INSTANTIATE_TEST_SUITE_P(Words, ArithmeticOfImages, testing::ValuesIn(arithmetic),
-                         [](const auto &info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, ArithmeticOfImages,
+                         testing::Values(Word{"add", PIM_ADD, sum}, Word{"subtract", PIM_SUB, difference},
+                                         Word{"multiply", PIM_MUL, product}),
+                         nameOf);
+
+// --- Logic ---
+
+std::int64_t bitsOf(Value value) { return static_cast<std::int64_t>(value); }
+Value andBits(Value a, Value b) { return bitsOf(a) & bitsOf(b); }
+Value orBits(Value a, Value b) { return bitsOf(a) | bitsOf(b); }
+Value xorBits(Value a, Value b) { return bitsOf(a) ^ bitsOf(b); }
+Value nandBits(Value a, Value b) { return ~bitsOf(andBits(a, b)); }
+Value norBits(Value a, Value b) { return ~bitsOf(orBits(a, b)); }
+Value xnorBits(Value a, Value b) { return ~bitsOf(xorBits(a, b)); }
+
+// Every operand is widened by its own sign. A 1-bit image counts as all ones beside wider ones; with a second one, or
+// with a constant, a 1-bit destination takes the operation of bits that say whether a pixel is 0.
+Value expectedBits(const Types &types, Value (*formula)(Value, Value), Value a, Value b, bool constant)
+{
+    const auto bits = std::ranges::count_if(types, isBit);
+    if (bits >= 2 || (constant && isBit(types[0])))
+        return bitsOf(formula(a != 0, b != 0)) & 1;
+    if (types.size() > 1 && isBit(types[1]))
+        a = -a;
+    if (types.size() > 2 && isBit(types[2]))
+        b = -b;
+    return store(types, formula(a, b), false);
+}
+
+constexpr std::uint32_t integerTypes[] = {CORE_UNSIGNED_8,  CORE_SIGNED_8,  CORE_UNSIGNED_16, CORE_SIGNED_16,
+                                          CORE_UNSIGNED_32, CORE_SIGNED_32, CORE_ONE_BIT};
+
+class LogicOfImages : public testing::TestWithParam<Word> {};
+
+TEST_P(LogicOfImages, IsExactForAllIntegerTypes)
+{
+    const Word word = GetParam();
+    for (const std::uint32_t d : integerTypes)
+        for (const std::uint32_t a : integerTypes)
+            for (const std::uint32_t b : integerTypes) {
+                test::check(
+                    {word.name,
+                     {a, b},
+                     d,
+                     [&](const auto &sources, CoreIdentifier destination) {
+                         PimArith(sources[0], sources[1], destination, word.word);
+                     },
+                     [&](const auto &sources, int x, int y) {
+                         return expectedBits({d, a, b}, word.formula, sources[0].at(x, y), sources[1].at(x, y), false);
+                     }});
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
+INSTANTIATE_TEST_SUITE_P(, LogicOfImages,
+                         testing::Values(Word{"and_", PIM_AND, andBits}, Word{"or_", PIM_OR, orBits},
+                                         Word{"xor_", PIM_XOR, xorBits}, Word{"nand", PIM_NAND, nandBits},
+                                         Word{"nor", PIM_NOR, norBits}, Word{"xnor", PIM_XNOR, xnorBits}),
+                         nameOf);
+
+// --- With a constant ---
+
+constexpr double constants[] = {0, 1, 2, 3.7, -1, 100, 255, 300, -32768, 65535, 4294967295.0};
+
+template <class Run, class Expected>
+void checkConstants(const Word &word, std::span<const std::uint32_t> types, Run run, Expected expected)
+{
+    for (const std::uint32_t d : types)
+        for (const std::uint32_t s : types)
+            for (const double constant : constants) {
+                const Value narrowed = isFloat(d) ? Value{constant} : test::wrapTo(d, constant);
+                test::check(
+                    {word.name + std::string(" with ") + std::to_string(constant),
+                     {s},
+                     d,
+                     [&](const auto &sources, CoreIdentifier destination) { run(sources[0], constant, destination); },
+                     [&](const auto &sources, int x, int y) {
+                         return expected(Types{d, s}, sources[0].at(x, y), narrowed);
+                     }});
+                if (testing::Test::HasFatalFailure())
+                    return;
+            }
+}
+
+class ArithmeticWithConstant : public testing::TestWithParam<Word> {};
+
+// The constant is cut down to the destination's type first. Into a 1-bit image, adding inverts or sets pixels.
+Value expectedWithConstant(const Types &types, std::uint32_t word, Value (*formula)(Value, Value), Value pixel, Value c,
+                           bool saturate)
+{
+    const bool bothBits = isBit(types[0]) && isBit(types[1]);
+    if (word != PIM_CONST_SUB && bothBits && !saturate && (word == PIM_ADD_CONST || word == PIM_SUB_CONST))
+        return pixel != c;
+    if (word == PIM_ADD_CONST && isBit(types[0]) && !isWide(types[1]) && !isSigned(types[1]))
+        return pixel != 0 || c != 0;
+    if (isFloat(workingType(types))) {
+        pixel = static_cast<float>(pixel);
+        c = static_cast<float>(c);
+    }
+    return store(types, word == PIM_CONST_SUB ? formula(c, pixel) : formula(pixel, c), saturate);
+}
+
+TEST_P(ArithmeticWithConstant, IsExactForAllTypes)
+{
+    const Word word = GetParam();
+    for (const bool saturate : {false, true})
+        checkConstants(
+            word, test::AllTypes,
+            [&](CoreIdentifier source, double constant, CoreIdentifier destination) {
+                const std::uint32_t operation = word.word | (saturate ? PIM_SATURATE : 0);
+                word.word == PIM_CONST_SUB ? PimArith(constant, source, destination, operation)
+                                           : PimArith(source, constant, destination, operation);
+            },
+            [&](const Types &types, Value pixel, Value constant) {
+                return expectedWithConstant(types, word.word, word.formula, pixel, constant, saturate);
+            });
+}
+
+INSTANTIATE_TEST_SUITE_P(, ArithmeticWithConstant,
+                         testing::Values(Word{"add", PIM_ADD_CONST, sum}, Word{"subtract", PIM_SUB_CONST, difference},
+                                         Word{"subtract_from", PIM_CONST_SUB, difference},
+                                         Word{"multiply", PIM_MUL_CONST, product}),
+                         nameOf);
+
+class LogicWithConstant : public testing::TestWithParam<Word> {};
+
+TEST_P(LogicWithConstant, IsExactForAllIntegerTypes)
+{
+    const Word word = GetParam();
+    checkConstants(
+        word, integerTypes,
+        [&](CoreIdentifier source, double constant, CoreIdentifier destination) {
+            PimArith(source, constant, destination, word.word);
+        },
+        [&](const Types &types, Value pixel, Value constant) {
+            return expectedBits(types, word.formula, pixel, constant, true);
+        });
+}
+
+INSTANTIATE_TEST_SUITE_P(, LogicWithConstant,
+                         testing::Values(Word{"and_", PIM_AND_CONST, andBits}, Word{"or_", PIM_OR_CONST, orBits},
+                                         Word{"xor_", PIM_XOR_CONST, xorBits}, Word{"nand", PIM_NAND_CONST, nandBits},
+                                         Word{"nor", PIM_NOR_CONST, norBits}, Word{"xnor", PIM_XNOR_CONST, xnorBits},
+                                         Word{"not_", PIM_NOT, [](Value a, Value) -> Value { return ~bitsOf(a); }}),
+                         nameOf);
+
+// Fixed-point divisions, and the words that convert or fill.
+TEST(Arithmetic, DividesByAConstantTowardZero)
+{
+    const auto divide = [](std::uint32_t from, std::vector<Value> pixels, std::uint32_t to, double divisor) {
+        const test::Image source(from, 3, 1, std::move(pixels)), result(to, 3, 1);
+        PimArith(source, divisor, result, PIM_DIV_CONST);
+        EXPECT_EQ(CoreGetError(nullptr), 0);
+        return result.pixels();
+    };
+    using Pixels = std::vector<Value>;
+    EXPECT_EQ(divide(CORE_UNSIGNED_8, {7, 200, 255}, CORE_UNSIGNED_8, 8), (Pixels{0, 25, 31}));
+    EXPECT_EQ(divide(CORE_UNSIGNED_8, {7, 200, 255}, CORE_UNSIGNED_8, 300), (Pixels{0, 4, 5})); // by 44
+    EXPECT_EQ(divide(CORE_SIGNED_16, {-7, 7, -32768}, CORE_SIGNED_16, 2), (Pixels{-3, 3, -16384}));
+    EXPECT_EQ(divide(CORE_SIGNED_32, {-2147483648.0L, 2147483647, -7}, CORE_SIGNED_32, -1),
+              (Pixels{-2147483648.0L, -2147483647, 7}));
+    EXPECT_EQ(divide(CORE_UNSIGNED_32, {4294967295, 4294967294, 6}, CORE_UNSIGNED_32, 3),
+              (Pixels{1431655765, 1431655764, 2}));
+    EXPECT_EQ(divide(CORE_UNSIGNED_8, {1, 2, 3}, CORE_FLOAT_32, 2), (Pixels{0.5, 1, 1.5}));
+}
+
+TEST(Arithmetic, ConvertsNegatesAndFills)
+{
+    const test::Image source(CORE_SIGNED_16, 4, 1, {-5, 5, 300, 40000 - 65536});
+    const test::Image bytes(CORE_UNSIGNED_8, 4, 1), words(CORE_SIGNED_16, 4, 1);
+    using Pixels = std::vector<Value>;
+    PimArith(source, 0, bytes, PIM_CONVERT);
+    EXPECT_EQ(bytes.pixels(), (Pixels{0, 5, 255, 0}));
+    PimArith(source, 0, words, PIM_NEG);
+    EXPECT_EQ(words.pixels(), (Pixels{5, -5, -300, 25536}));
+    PimArith(300, 0, bytes, PIM_FILL);
+    EXPECT_EQ(bytes.pixels(), (Pixels{44, 44, 44, 44}));
+}
+
+// --- Errors ---
+
+TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
+{
+    const test::Image a(CORE_UNSIGNED_8, 2, 1, {1, 2}), b(CORE_UNSIGNED_8, 2, 1, {3, 4});
+    const test::Image numbers(CORE_FLOAT_32, 2, 1, {1, 2});
+    CoreIdentifier freed = 0;
+    {
+        const test::Image temporary(CORE_UNSIGNED_8, 2, 1);
+        freed = temporary;
+    }
+    const struct {
+        double first, second;
+        std::uint32_t word;
+        int number, subNumber;
+    } cases[] = {
+        {double(a), double(numbers), PIM_AND, 44, 2},
+        {double(numbers), 1, PIM_XOR_CONST, 44, 2},
+        {double(numbers), 1, PIM_XOR_CONST | PIM_SATURATE, 44, 2},
+        {double(numbers), 0, PIM_NOT, 44, 2},
+        {double(a), 0, PIM_DIV_CONST, 6, 1},
+        {double(a), 0.5, PIM_DIV_CONST, 6, 1}, // 0 in an 8-bit image
+        {double(a), 256, PIM_DIV_CONST | PIM_SATURATE, 6, 1},
+        {double(freed), double(a), PIM_ADD, CORE_ERROR_IDENTIFIER, 1},
+        {double(a), 0, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
+        {double(a), -7, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
+        {double(a), 1e300, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
+    };
+    for (const auto &wrong : cases) {
+        PimArith(wrong.first, wrong.second, b, wrong.word);
+        CoreError error;
+        EXPECT_EQ(CoreGetError(&error), wrong.number);
+        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
+        EXPECT_EQ(std::string(error.text).substr(0, 10), "PimArith: ");
+        EXPECT_EQ(b.pixels(), (std::vector<Value>{3, 4}));
+    }
+    PimArith(a, b, b, PIM_ADD);
+    EXPECT_EQ(CoreGetError(nullptr), 0) << "a call starts with the error cleared";
+}
+
+TEST(Arithmetic, DividesByZeroWhenNobodyChecks)
+{
+    const test::Image bytes(CORE_UNSIGNED_8, 1, 1, {5}), numbers(CORE_FLOAT_32, 1, 1, {5});
+    CoreControl(CORE_CHECK_ARGUMENTS, 0);
+    PimArith(bytes, 0, bytes, PIM_DIV_CONST);
+    PimArith(numbers, 0, numbers, PIM_DIV_CONST);
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
+    EXPECT_EQ(bytes.pixels()[0], 255);
+    EXPECT_EQ(numbers.pixels()[0], -1);
+}
 
 } // namespace

@@ -72,8 +72,14 @@ const char *nameOf(std::uint32_t type)
     return "?";
 }
 
-Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, CoreIdentifier system)
-    : type(pixelType), width(sizeX), height(sizeY), identifier_(CoreBufAlloc2d(system, sizeX, sizeY, type, CORE_IMAGE))
+Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY)
+    : Image(OnSystem{CORE_HOST_SYSTEM}, pixelType, sizeX, sizeY)
+{
+}
+
+Image::Image(OnSystem system, std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY)
+    : type(pixelType), width(sizeX), height(sizeY),
+      identifier_(CoreBufAlloc2d(system.identifier, sizeX, sizeY, type, CORE_IMAGE))
 {
 }
 

@@ -33,10 +33,15 @@ struct Picture {
     Value at(std::int32_t x, std::int32_t y) const { return pixels[static_cast<std::size_t>(y * width + x)]; }
 };
 
+struct OnSystem {
+    CoreIdentifier identifier;
+};
+
 // A buffer with one band, or a view of one.
 class Image {
 public:
-    Image(std::uint32_t type, std::int32_t width, std::int32_t height, CoreIdentifier system = CORE_HOST_SYSTEM);
+    Image(std::uint32_t type, std::int32_t width, std::int32_t height);
+    Image(OnSystem system, std::uint32_t type, std::int32_t width, std::int32_t height);
     Image(std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels);
     Image(const Image &parent, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height);
     ~Image();

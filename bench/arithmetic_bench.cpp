@@ -1,0 +1,27 @@
+// Speed of PimArith.
+#include "bench.h"
+
+namespace {
+
+bool operation(const char *name, std::uint32_t word, double limit)
+{
+    static const CoreIdentifier a = bench::randomImage(), b = bench::randomImage(), result = bench::randomImage();
+    return bench::inCopies(name, limit, [=] { PimArith(a, b, result, word); });
+}
+
+const bool registered[] = {
+    operation("add", PIM_ADD, 2.1),
+    operation("add, saturated", PIM_ADD | PIM_SATURATE, 2.1),
+    operation("multiply, saturated", PIM_MUL | PIM_SATURATE, 2.6),
+};
+
+// A whole exported call on a small image: at most 1 microsecond.
+void smallImage(benchmark::State &state)
+{
+    const CoreIdentifier a = bench::randomImage(CORE_UNSIGNED_8, 16), b = bench::randomImage(CORE_UNSIGNED_8, 16);
+    for ([[maybe_unused]] auto _ : state)
+        PimArith(a, b, a, PIM_ADD);
+}
+BENCHMARK(smallImage)->Name("add, 16 x 16, at most 1000 ns");
+
+} // namespace

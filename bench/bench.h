@@ -1,0 +1,69 @@
+// Measures operations as multiples of copying one image with memcpy in the same run, since machines are shared and
+// differ. Run one with: build/bench/pelxim_bench --benchmark_filter=NAME
+#pragma once
+
+#include <benchmark/benchmark.h>
+#include <pelxim/pelxim.h>
+
+#include <chrono>
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace bench {
+
+constexpr std::int32_t Size = 2048;
+
+// An image of that size with random pixels.
+inline CoreIdentifier randomImage(std::uint32_t type = CORE_UNSIGNED_8, std::int32_t size = Size)
+{
+    const CoreIdentifier image = CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, type, CORE_IMAGE);
+    std::vector<std::uint32_t> noise(static_cast<std::size_t>(size) * static_cast<std::size_t>(size));
+    std::mt19937 random(7);
+    for (std::uint32_t &pixel : noise)
+        pixel = random();
+    CoreBufPut2d(image, noise.data());
+    return image;
+}
+
+// The shortest of repeated runs, in seconds.
+template <class Work>
+double shortest(Work work)
+{
+    using Clock = std::chrono::steady_clock;
+    double best = 1e9;
+    for (const auto end = Clock::now() + std::chrono::milliseconds(200); Clock::now() < end;) {
+        const auto start = Clock::now();
+        work();
+        best = std::min(best, std::chrono::duration<double>(Clock::now() - start).count());
+    }
+    return best;
+}
+
+// Registers a benchmark that tells how many copies of one 2048 x 2048 8-bit image the work takes, and how many it may.
+template <class Work>
+bool inCopies(const char *name, double limit, Work work)
+{
+    benchmark::RegisterBenchmark(name,
+                                 [=](benchmark::State &state) {
+                                     std::vector<char> from(Size * Size, 1), to(Size * Size);
+                                     const auto copy = [&] {
+                                         std::memcpy(to.data(), from.data(), to.size());
+                                         benchmark::ClobberMemory();
+                                     };
+                                     for ([[maybe_unused]] auto _ : state) {
+                                         // The copy is measured before and after, so that a busy machine slows both.
+                                         const double before = shortest(copy), time = shortest(work),
+                                                      after = shortest(copy);
+                                         state.counters["copies"] = time / std::min(before, after);
+                                         state.SetIterationTime(time);
+                                     }
+                                     state.counters["limit"] = limit;
+                                 })
+        ->UseManualTime()
+        ->Iterations(1)
+        ->Unit(benchmark::kMicrosecond);
+    return true;
+}
+
+} // namespace bench

@@ -1,0 +1,116 @@
+// The functions of the core that an application calls: buffers, views, pixels in and out, errors.
+#include "core/registry.h"
+#include "core/test_controls.h"
+#include "support/image.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+using test::Image;
+using Pixels = std::vector<test::Value>;
+
+TEST(Buffers, RefuseWhatCantBe)
+{
+    const Image image(CORE_UNSIGNED_8, 10, 5);
+    const auto fails = [](CoreIdentifier made, int number, int subNumber) {
+        CoreError error;
+        EXPECT_EQ(made, 0u);
+        EXPECT_EQ(CoreGetError(&error), number);
+        EXPECT_EQ(error.subNumber, subNumber) << error.text;
+    };
+    fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 0, 5, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_ARGUMENT, 1);
+    fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, -1, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_ARGUMENT, 1);
+    fails(CoreBufAllocColor(CORE_HOST_SYSTEM, 0, 5, 5, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_ARGUMENT, 1);
+    fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, 5, 7, CORE_IMAGE), CORE_ERROR_ARGUMENT, 2);
+    fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, 5, CORE_UNSIGNED_8, 0), CORE_ERROR_ARGUMENT, 3);
+    fails(CoreBufAlloc2d(12, 5, 5, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_IDENTIFIER, 1);
+    fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, INT32_MAX, INT32_MAX, CORE_FLOAT_32, CORE_IMAGE), CORE_ERROR_MEMORY, 1);
+    fails(CoreBufChild2d(image, 5, 0, 6, 5), CORE_ERROR_ARGUMENT, 4);
+    fails(CoreBufChild2d(image, INT32_MAX, 0, 1, 1), CORE_ERROR_ARGUMENT, 4);
+    fails(CoreBufChildColor2d(image, 1, 0, 0, 1, 1), CORE_ERROR_ARGUMENT, 5);
+}
+
+TEST(Buffers, KeepTheirPixelsWhileAViewLives)
+{
+    const CoreIdentifier parent = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 4, 2, CORE_UNSIGNED_16, CORE_IMAGE);
+    std::uint16_t pixels[24];
+    for (std::uint16_t index = 0; index < 24; ++index)
+        pixels[index] = index;
+    CoreBufPut2d(parent, pixels);
+    const CoreIdentifier view = CoreBufChildColor2d(parent, 2, 1, 1, 2, 1);
+    EXPECT_EQ(CoreBufInquire(view, CORE_PARENT), parent);
+    EXPECT_EQ(CoreBufInquire(parent, CORE_BANDS), 3);
+    CoreBufFree(parent);
+    std::uint16_t seen[2] = {};
+    CoreBufGet2d(view, seen);
+    EXPECT_EQ(seen[0], 21);
+    EXPECT_EQ(seen[1], 22);
+    CoreBufFree(view);
+}
+
+TEST(Buffers, GiveFreedIdentifiersOutAgainAsLateAsPossible)
+{
+    CoreIdentifier last = 0;
+    {
+        const Image first(CORE_ONE_BIT, 1, 1);
+        last = first;
+    }
+    const CoreIdentifier freed = last;
+    for (CoreIdentifier round = 1; round < pelx::LastIdentifier; ++round) {
+        const CoreIdentifier next = pelx::registerObject(std::make_shared<pelx::Object>(0));
+        ASSERT_NE(next, freed);
+        ASSERT_TRUE(next >= 1 && next <= pelx::LastIdentifier);
+        pelx::unregisterObject(next);
+    }
+}
+
+TEST(Buffers, CopyBetweenAllTypes)
+{
+    const Image numbers(CORE_FLOAT_32, 6, 1, {-1.5, 0.25, 2.5, 254.6, 300, 3e9L});
+    const struct {
+        std::uint32_t type;
+        Pixels expected;
+    } cases[] = {
+        {CORE_UNSIGNED_8, {0, 0, 2, 255, 255, 255}},
+        {CORE_SIGNED_8, {-2, 0, 2, 127, 127, 127}},
+        {CORE_SIGNED_16, {-2, 0, 2, 255, 300, 32767}},
+        {CORE_SIGNED_32, {-2, 0, 2, 255, 300, 2147483647}},
+        {CORE_UNSIGNED_32, {0, 0, 2, 255, 300, 3e9L}},
+        {CORE_ONE_BIT, {1, 1, 1, 1, 1, 1}},
+        {CORE_FLOAT_32, {-1.5, 0.25, 2.5, static_cast<float>(254.6), 300, 3e9L}},
+    };
+    for (const auto &[type, expected] : cases) {
+        const Image copy(type, 6, 1);
+        CoreBufCopy(numbers, copy);
+        EXPECT_EQ(copy.pixels(), expected) << test::nameOf(type);
+    }
+}
+
+TEST(Buffers, TellWhenPixelsCantBeHad)
+{
+    pelx::test::failAllocations(0, 1);
+    EXPECT_EQ(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, 5, CORE_UNSIGNED_8, CORE_IMAGE), 0u);
+    CoreError error;
+    EXPECT_EQ(CoreGetError(&error), CORE_ERROR_MEMORY);
+    EXPECT_STREQ(error.text, "CoreBufAlloc: there isn't enough memory for the pixels of a buffer (222, 1)");
+}
+
+TEST(Buffers, ReachPixelsBeyondFourGigabytes)
+{
+    // Fresh pages cost nothing until they are touched.
+    const CoreIdentifier image = CoreBufAlloc2d(CORE_HOST_SYSTEM, 60000, 80000, CORE_UNSIGNED_8, CORE_IMAGE);
+    if (image == 0)
+        GTEST_SKIP() << "no address space for an image of 4.8 gigabytes";
+    const CoreIdentifier corner = CoreBufChild2d(image, 59999, 79999, 1, 1);
+    CoreBufClear(corner, 7);
+    std::uint8_t pixel = 0;
+    CoreBufGet2d(corner, &pixel);
+    EXPECT_EQ(pixel, 7);
+    CoreBufFree(corner);
+    CoreBufFree(image);
+}
+
+} // namespace

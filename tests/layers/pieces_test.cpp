@@ -1,0 +1,169 @@
+// How operations meet their buffers: in strips, through shared memory, on another system, from several threads, and
+// when memory runs out.
+#include "core/buffer_object.h"
+#include "core/call.h"
+#include "core/test_controls.h"
+#include "layers/record_server.h"
+#include "support/image.h"
+
+#include <pelxim/pelxim.h>
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+using test::Image;
+using test::Picture;
+
+Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, unsigned seed)
+{
+    std::mt19937 random(seed);
+    Picture picture{width, height, std::vector<test::Value>(static_cast<std::size_t>(width * height))};
+    for (test::Value &pixel : picture.pixels)
+        pixel = test::randomPixel(type, random);
+    return picture;
+}
+
+Picture sumOf(const Picture &a, const Picture &b, std::uint32_t type)
+{
+    Picture result = a;
+    for (std::size_t index = 0; index < result.pixels.size(); ++index)
+        result.pixels[index] = test::wrapTo(type, a.pixels[index] + b.pixels[index]);
+    return result;
+}
+
+TEST(Pieces, OfOverlappingViewsAreReadBeforeTheyAreWritten)
+{
+    // The destination lies a little beside its source, in every direction.
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_ONE_BIT})
+        for (const int dx : {-2, 0, 3})
+            for (const int dy : {-1, 0, 2}) {
+                const Image image(type, 80, 30), other(type, 70, 20);
+                image.put(randomPicture(type, 80, 30, 1));
+                other.put(randomPicture(type, 70, 20, 2));
+                const Image source(image, 4, 4, 70, 20), destination(image, 4 + dx, 4 + dy, 70, 20);
+                const Picture before = source.get(), second = other.get();
+                PimArith(source, other, destination, PIM_XOR);
+                Picture expected = before;
+                for (std::size_t index = 0; index < expected.pixels.size(); ++index)
+                    expected.pixels[index] = test::wrapTo(type, static_cast<std::int64_t>(before.pixels[index]) ^
+                                                                    static_cast<std::int64_t>(second.pixels[index]));
+                EXPECT_EQ(destination.get().pixels, expected.pixels) << test::nameOf(type) << " " << dx << " " << dy;
+            }
+}
+
+TEST(Pieces, InStripsGiveTheSameResult)
+{
+    const Image a(CORE_UNSIGNED_8, 50, 23), b(CORE_SIGNED_16, 50, 23), result(CORE_SIGNED_32, 50, 23);
+    a.put(randomPicture(a.type, 50, 23, 1));
+    b.put(randomPicture(b.type, 50, 23, 2));
+    pelx::test::cutIntoStrips(5);
+    PimArith(a, b, result, PIM_ADD);
+    pelx::test::cutIntoStrips(0);
+    EXPECT_EQ(result.pixels(), sumOf(a.get(), b.get(), result.type).pixels);
+}
+
+TEST(Pieces, OfSeveralBandsMeetBandByBand)
+{
+    const CoreIdentifier colour = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 2, 1, CORE_UNSIGNED_8, CORE_IMAGE);
+    const std::uint8_t pixels[6] = {1, 2, 3, 4, 5, 6};
+    std::uint8_t sums[6];
+    CoreBufPut2d(colour, pixels);
+    PimArith(colour, colour, colour, PIM_ADD);
+    CoreBufGet2d(colour, sums);
+    for (int index = 0; index < 6; ++index)
+        EXPECT_EQ(sums[index], 2 * pixels[index]);
+    CoreBufFree(colour);
+}
+
+TEST(Pieces, ThatCantBeMadeLeaveTheDestination)
+{
+    const Image a(CORE_FLOAT_32, 50, 40), b(CORE_UNSIGNED_8, 50, 40);
+    b.put(randomPicture(b.type, 50, 40, 1));
+    const Picture before = b.get();
+    for (int first = 0; first < 2; ++first) {
+        pelx::test::failAllocations(first, 1);
+        PimArith(a, b, b, PIM_MUL);
+        CoreError error;
+        EXPECT_EQ(CoreGetError(&error), 8) << error.text;
+        EXPECT_EQ(error.subNumber, 3);
+        EXPECT_EQ(b.pixels(), before.pixels);
+    }
+    pelx::test::failAllocations(0, 0);
+}
+
+// A system in this process that is not the host: it gets its work as records.
+struct SecondSystem {
+    static inline int received = 0;
+    pelx::SystemObject &system = pelx::addSystem(1001, [](const CallObject &record) {
+        ++received;
+        pelx::pim::ServeKernelRecord(record);
+    });
+    test::OnSystem place{system.identifier};
+};
+
+TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
+{
+    const SecondSystem second;
+    const Image here(CORE_UNSIGNED_8, 30, 10), there(second.place, CORE_UNSIGNED_8, 30, 10);
+    here.put(randomPicture(here.type, 30, 10, 1));
+    there.put(randomPicture(there.type, 30, 10, 2));
+    const Image resultThere(second.place, CORE_SIGNED_16, 30, 10), resultHere(CORE_SIGNED_16, 30, 10);
+
+    SecondSystem::received = 0;
+    PimArith(here, there, resultHere, PIM_ADD);
+    EXPECT_EQ(SecondSystem::received, 0) << "the destination's system does the work";
+    EXPECT_EQ(resultHere.pixels(), sumOf(here.get(), there.get(), CORE_SIGNED_16).pixels);
+
+    for (const std::uint32_t word : {PIM_SUB, PIM_MUL | PIM_SATURATE, PIM_XOR, PIM_NOR}) {
+        SecondSystem::received = 0;
+        PimArith(here, there, resultThere, word);
+        PimArith(here, there, resultHere, word);
+        EXPECT_EQ(SecondSystem::received, 1);
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
+    }
+    for (const std::uint32_t word : {PIM_ADD_CONST, PIM_SUB_CONST, PIM_SUB_CONST | PIM_SATURATE, PIM_OR_CONST}) {
+        PimArith(here, 200, resultThere, word);
+        PimArith(here, 200, resultHere, word);
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
+    }
+    PimArith(200, there, resultThere, PIM_CONST_SUB);
+    PimArith(200, there, resultHere, PIM_CONST_SUB);
+    EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+}
+
+TEST(AnotherSystem, MayTakeImageMinusConstantAsThePublicCall)
+{
+    const SecondSystem second;
+    second.system.publicCallFlag = true;
+    const Image image(CORE_UNSIGNED_8, 2, 1, {5, 100});
+    const Image result(second.place, CORE_UNSIGNED_8, 2, 1);
+    PimArith(image, 10, result, PIM_SUB_CONST | PIM_SATURATE);
+    EXPECT_EQ(result.pixels(), (std::vector<test::Value>{251, 90})) << "that call knows no saturation";
+}
+
+// Run under ThreadSanitizer, too.
+TEST(Threads, WorkSideBySideOnImagesOfTheirOwn)
+{
+    std::vector<std::thread> threads;
+    std::atomic<int> wrong{0};
+    for (unsigned seed = 0; seed < 4; ++seed)
+        threads.emplace_back([&wrong, seed] {
+            for (int round = 0; round < 50; ++round) {
+                const Image a(CORE_UNSIGNED_8, 20, 20), b(CORE_SIGNED_16, 20, 20), result(CORE_FLOAT_32, 20, 20);
+                a.put(randomPicture(a.type, 20, 20, seed));
+                b.put(randomPicture(b.type, 20, 20, seed + 9));
+                PimArith(a, b, result, PIM_ADD);
+                wrong += CoreGetError(nullptr) != 0 || result.pixels() != sumOf(a.get(), b.get(), result.type).pixels;
+                PimArith(0, b, result, PIM_ADD); // an error of this thread alone
+                wrong += CoreGetError(nullptr) != CORE_ERROR_IDENTIFIER;
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0);
+}
+
+} // namespace
