@@ -51,12 +51,14 @@ constexpr std::ptrdiff_t StripBytes = 128 * 1024;
 PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const> buffers) : count_(buffers.size())
 {
     std::array<PixelType, 4> types{};
-    sizeX_ = buffers[0]->sizeX();
-    sizeY_ = buffers[0]->sizeY();
-    bands_ = buffers[0]->bands();
+    sizeX_ = sizeY_ = bands_ = std::numeric_limits<std::int32_t>::max();
     for (std::size_t k = 0; k < count_; ++k) {
-        operands_[k].buffer = buffers[k];
+        Operand &operand = operands_[k];
+        operand.buffer = buffers[k];
+        operand.shown = rule.shown[k];
         types[k] = buffers[k]->type();
+        if (isFixed(operand))
+            continue;
         sizeX_ = std::min(sizeX_, buffers[k]->sizeX());
         sizeY_ = std::min(sizeY_, buffers[k]->sizeY());
         bands_ = std::min(bands_, buffers[k]->bands());
@@ -80,12 +82,11 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
     SystemObject &system = destination.system();
     std::ptrdiff_t convertedRow = 0;
     const auto mustConvert = [&](std::size_t k) {
-        return shown[k] != types[k] || &operands_[k].buffer->system() != &system;
+        return !isFixed(operands_[k]) && (shown[k] != types[k] || &operands_[k].buffer->system() != &system);
     };
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
-        operand.mask = rule.shown[k] == Shown::AlikeMask;
-        if (k > 0 && spoilt(*operand.buffer)) {
+        if (k > 0 && !isFixed(operand) && !isFixed(operands_[0]) && spoilt(*operand.buffer)) {
             operand.copy = std::make_shared<BufferObject>(system, bands_, sizeX_, sizeY_, types[k]);
             for (std::int32_t band = 0; band < bands_; ++band)
                 copyPixels(operand.copy->band(band), operand.buffer->band(band));
@@ -123,6 +124,10 @@ bool PieceIterator::next()
     const std::int32_t height = std::min(rows_, sizeY_ - row_);
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
+        if (isFixed(operand)) {
+            operand.piece = operand.buffer->band(std::min(band_, operand.buffer->bands() - 1));
+            continue;
+        }
         operand.pixels = operand.buffer->band(band_).part(0, row_, sizeX_, height);
         if (operand.converted.memory == nullptr) {
             operand.piece = operand.pixels;
@@ -130,7 +135,8 @@ bool PieceIterator::next()
         }
         operand.piece = operand.converted.piece.part(0, 0, sizeX_, height);
         if (k > 0)
-            copyPixels(operand.piece, operand.pixels, operand.mask ? Conversion::Mask : Conversion::Wrap);
+            copyPixels(operand.piece, operand.pixels,
+                       operand.shown == Shown::AlikeMask ? Conversion::Mask : Conversion::Wrap);
     }
     return true;
 }

@@ -16,7 +16,8 @@ enum class Shown : std::uint8_t {
     Alike,
     AlikeMask, // the same, but a 1-bit image comes as 0 and all ones, for bitwise operations
     Packed,    // as packed 1-bit pixels; of other images every pixel but 0 is a 1
-    Own        // in its own type
+    Own,       // in its own type
+    Fixed      // as it is, at its own size, beside every piece of the others: tables, kernels, results
 };
 
 struct WalkRule {
@@ -32,8 +33,8 @@ std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelT
 // Usage: for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(false)) use(pieces[0], pieces[1]);
 class PieceIterator {
 public:
-    // The buffers, the destination first; all are cut to their common size. Makes all temporary memory, so that a
-    // failure (std::bad_alloc) leaves every pixel as it was.
+    // The buffers, the destination first; all but the fixed ones are cut to their common size. Makes all temporary
+    // memory, so that a failure (std::bad_alloc) leaves every pixel as it was.
     PieceIterator(const WalkRule &rule, std::span<BufferObject *const> buffers);
 
     // Goes to the next piece and brings the sources' pixels into it.
@@ -41,18 +42,24 @@ public:
 
     HostBuffer &operator[](std::size_t buffer) { return operands_[buffer].piece; }
 
+    // Where the current piece lies in the images.
+    std::int32_t band() const { return band_; }
+    std::int32_t row() const { return row_; }
+
     // Brings the piece's pixels into the destination, clamping or wrapping values that it can't hold.
     void store(bool clamp);
 
 private:
     struct Operand {
         BufferObject *buffer = nullptr;
-        HostBuffer piece;                   // what the kernel sees
-        HostBuffer pixels;                  // the same rectangle of the buffer
-        WorkPiece converted;                // memory for the piece, unless it is the buffer's own
-        bool mask = false;                  // 1-bit pixels are shown as 0 and all ones
+        HostBuffer piece;    // what the kernel sees
+        HostBuffer pixels;   // the same rectangle of the buffer
+        WorkPiece converted; // memory for the piece, unless it is the buffer's own
+        Shown shown = Shown::Own;
         std::shared_ptr<BufferObject> copy; // of a source that the destination overlaps
     };
+
+    bool isFixed(const Operand &operand) const { return operand.shown == Shown::Fixed; }
 
     std::size_t count_;
     std::array<Operand, 4> operands_{};
