@@ -33,6 +33,7 @@ typedef uint32_t CoreIdentifier;
 /* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
 
 #define CORE_IMAGE 0x4u
+#define CORE_KERNEL 0x400000u /* the coefficients of a convolution, as pixels */
 
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 
@@ -74,6 +75,31 @@ void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 #define CORE_PARENT 5001     /* the buffer of which this one is a view, else the buffer itself */
 
 int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
+
+/* --- Kernels -------------------------------------------------------------------------------------------------- */
+
+/* How a kernel is applied. */
+#define CORE_KERNEL_ABSOLUTE 50   /* CORE_ON: results lose their sign; CORE_OFF is the default */
+#define CORE_KERNEL_SATURATION 51 /* CORE_ON: results that the destination can't hold are clamped. CORE_OFF, the
+                                   * default, lets them wrap around, but for 8-bit and signed 16-bit images whose sums
+                                   * are small enough for a faster way, which clamps in any case. */
+#define CORE_KERNEL_FACTOR 52     /* sums are divided by it; 1 is the default, 0 makes every result 0 */
+#define CORE_KERNEL_OVERSCAN 53   /* what stands for pixels beyond the source: a word below */
+#define CORE_KERNEL_OVERSCAN_VALUE 54
+#define CORE_KERNEL_CENTRE_X 55 /* the element that lies over the pixel that is computed, counted from 0; */
+#define CORE_KERNEL_CENTRE_Y 56 /* CORE_CENTRE, the default, is the middle, or the one before it */
+
+#define CORE_ON (-9997)
+#define CORE_OFF (-9999)
+#define CORE_CENTRE 0x10000000
+
+/* A source that is a view is surrounded by the pixels of its parent. These words tell what lies beyond the outermost
+ * image. */
+#define CORE_OVERSCAN_NEAREST 0x1000059 /* the nearest pixel of the image; the default */
+#define CORE_OVERSCAN_CONSTANT 0x1000060 /* the overscan value */
+#define CORE_OVERSCAN_NONE (-9999) /* nothing: only pixels whose neighbourhood lies inside the source are computed */
+
+void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value);
 
 /* --- Errors --------------------------------------------------------------------------------------------------- */
 

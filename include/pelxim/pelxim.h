@@ -17,6 +17,8 @@ extern "C" {
  * with the message that the first one sends. Applications don't call the second. */
 struct CallObject;
 
+#define PIM_DEFAULT 0x10000000u /* in place of a word that an operation lets choose: its usual value */
+
 /* --- Arithmetic: destination = a (operation) b --------------------------------------------------------------------
  *
  * Results that the destination can't hold wrap around, or are clamped when PIM_SATURATE is added to one of the words
@@ -63,6 +65,32 @@ struct CallObject;
 /* An image operand is its identifier, written as a number: PimArith(image, 10, result, PIM_ADD_CONST). */
 void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
 void PimArithUnpack(struct CallObject *call);
+
+/* --- Convolution ----------------------------------------------------------------------------------------------------
+ *
+ * Predefined filters of 3 x 3 pixels. Their results are clamped to the destination's type, but for 32-bit images, where
+ * they wrap around. The nearest pixel of the source stands for those beyond it.
+ */
+#define PIM_SMOOTH 0x80100000u          /* weights 1 2 1, 2 4 2, 1 2 1, divided by 16 */
+#define PIM_LAPLACIAN_4 0x80100001u     /* 4 times the pixel minus its 4 neighbours */
+#define PIM_LAPLACIAN_8 0x80100002u     /* 8 times the pixel minus its 8 neighbours */
+#define PIM_SHARPEN_8 0x80100003u       /* the pixel plus PIM_LAPLACIAN_8 */
+#define PIM_SHARPEN_4 0x80100004u       /* the pixel plus PIM_LAPLACIAN_4 */
+#define PIM_HORIZONTAL_EDGE 0x80100005u /* twice the difference between the rows above and below, without its sign */
+#define PIM_VERTICAL_EDGE 0x80100006u   /* twice the difference between the columns left and right */
+#define PIM_SOBEL 0x80100007u           /* gradient magnitude: half the sum of both differences, the middle weighs 2 */
+#define PIM_PREWITT 0x80100008u         /* the same, the middle weighs 1 */
+#define PIM_GRADIENT 0x80100100u        /* the same; add the weight of the middle, 0 to 255 */
+
+#define PIM_INSIDE 0x40000000u /* may be added: reads nothing beyond the source and leaves the border as it was */
+#define PIM_INSIDE_ONLY 0x40000u /* the same */
+
+/* Filters an image with a predefined filter, or with a kernel: a buffer of the kind CORE_KERNEL, of any size and pixel
+ * type. Its coefficients are applied as they stand, not mirrored. CoreBufControlNeighborhood sets what becomes of the
+ * sums and of the border. Division by a power of two rounds down, any other toward zero; so does every division when a
+ * 32-bit image or kernel takes part. With a float image or kernel the result has single precision. */
+void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel);
+void PimConvolveUnpack(struct CallObject *call);
 
 #if defined(__cplusplus)
 }

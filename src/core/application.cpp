@@ -16,12 +16,13 @@ constexpr Failure BadRectangle{CORE_ERROR_ARGUMENT, 4, "the rectangle of a view 
 constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"};
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
+constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel has such settings"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
 constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
 constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory for the pixels of a buffer"};
 constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
 
-constexpr std::uint64_t BufferKinds = CORE_IMAGE;
+constexpr std::uint64_t BufferKinds = CORE_IMAGE | CORE_KERNEL;
 
 // The frame of every function below: one call, whose failed allocations become an error.
 template <class Work>
@@ -199,6 +200,29 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what)
         }
     });
     return answer;
+}
+
+void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value)
+{
+    serve("CoreBufControlNeighborhood", [&](ThreadContext &context) {
+        BufferObject *const buffer = CoreBufferFromId(context, kernel);
+        if (buffer == nullptr)
+            return;
+        if (buffer->kind != KernelKind)
+            return context.report(NoKernel);
+        KernelAttributes &attributes = buffer->kernel();
+        const auto centre = [value](std::int32_t size) { return value == CORE_CENTRE ? middleOf(size) : value; };
+        switch (setting) {
+        case CORE_KERNEL_ABSOLUTE: attributes.absolute = value; break;
+        case CORE_KERNEL_SATURATION: attributes.saturation = value; break;
+        case CORE_KERNEL_FACTOR: attributes.factor = value; break;
+        case CORE_KERNEL_OVERSCAN: attributes.overscan = value; break;
+        case CORE_KERNEL_OVERSCAN_VALUE: attributes.overscanValue = value; break;
+        case CORE_KERNEL_CENTRE_X: attributes.centreX = centre(buffer->sizeX()); break;
+        case CORE_KERNEL_CENTRE_Y: attributes.centreY = centre(buffer->sizeY()); break;
+        default: context.report(BadSetting);
+        }
+    });
 }
 
 int32_t CoreGetError(CoreError *error)

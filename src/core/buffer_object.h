@@ -1,7 +1,7 @@
 // A buffer as an application knows it: an object with one or several bands of pixels, or a view of another buffer.
 #pragma once
 
-#include "core/host_buffer.h"
+#include "core/neighbourhood.h"
 #include "core/registry.h"
 
 #include <atomic>
@@ -40,12 +40,17 @@ public:
     SystemObject &system() const { return *band(0).system; }
     Identifier parent() const { return parent_ != 0 ? parent_ : identifier; }
 
+    KernelAttributes &kernel() { return kernel_; }
+
     // Every operation marks its destination once.
     void markModified() { modifications_.fetch_add(1, std::memory_order_relaxed); }
     std::uint32_t modifications() const { return modifications_; }
 
 private:
+    void initKernel();
+
     std::vector<HostBuffer> bands_;
+    KernelAttributes kernel_;
     std::shared_ptr<std::byte> memory_; // shared with all views
     Identifier parent_ = 0;
     std::atomic<std::uint32_t> modifications_{0};

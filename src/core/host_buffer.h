@@ -10,6 +10,16 @@ namespace pelx {
 
 constexpr std::uint32_t SimdAllowed = 0x8000; // attribute of every buffer whose pixels the SIMD tiers may touch
 
+struct KernelAttributes;
+
+// Numbers of pixels beyond the sides of a rectangle.
+struct Margins {
+    std::int32_t left = 0, top = 0, right = 0, bottom = 0;
+
+    std::int32_t across() const { return left + right; }
+    std::int32_t down() const { return top + bottom; }
+};
+
 struct HostBuffer {
     SystemObject *system = nullptr;
     std::byte *address = nullptr; // of pixel (0, 0); of packed 1-bit pixels the 32-bit word that holds it
@@ -20,19 +30,30 @@ struct HostBuffer {
     std::uint8_t bitOffset = 0;  // of packed 1-bit pixels: the bit of that word
     std::uint8_t wholeDepth = 8; // depth of the buffer that this piece stands for; the piece may be converted
     std::uint32_t attributes = SimdAllowed;
+    Margins around; // of a part of a larger image: the pixels that lie beyond it and may be read, too
+    const KernelAttributes *kernel = nullptr; // how a kernel buffer is applied
 
     int depth() const { return depthOf(type); }
 
-    // The rectangle of this piece that starts at (x, y).
+    // The rectangle that starts at (x, y) and lies inside this piece, or around it as far as there are pixels.
     HostBuffer part(std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height) const
     {
         HostBuffer result = *this;
         const std::ptrdiff_t bits = bitOffset + std::ptrdiff_t{x} * depth();
-        result.address += y * pitchBytes + (type == PixelType::Binary ? bits / 32 * 4 : bits / 8);
-        result.bitOffset = type == PixelType::Binary ? static_cast<std::uint8_t>(bits % 32) : 0;
+        // Shifts, not divisions: they round down left of the piece, too.
+        result.address += y * pitchBytes + (type == PixelType::Binary ? (bits >> 5) * 4 : bits >> 3);
+        result.bitOffset = type == PixelType::Binary ? static_cast<std::uint8_t>(bits & 31) : 0;
         result.sizeX = width;
         result.sizeY = height;
+        result.around = {around.left + x, around.top + y, around.right + sizeX - x - width,
+                         around.bottom + sizeY - y - height};
         return result;
+    }
+
+    // This piece and what lies around it.
+    HostBuffer grown(const Margins &by) const
+    {
+        return part(-by.left, -by.top, sizeX + by.across(), sizeY + by.down());
     }
 };
 

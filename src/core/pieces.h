@@ -17,12 +17,14 @@ enum class Shown : std::uint8_t {
     AlikeMask, // the same, but a 1-bit image comes as 0 and all ones, for bitwise operations
     Packed,    // as packed 1-bit pixels; of other images every pixel but 0 is a 1
     Own,       // in its own type
+    Unpacked,  // in its own type, but 1-bit pixels as integers, 0 and 1
     Fixed      // as it is, at its own size, beside every piece of the others: tables, kernels, results
 };
 
 struct WalkRule {
     std::array<Shown, 4> shown{};
-    bool whole = false; // the kernel needs a band in one piece
+    bool whole = false;          // the kernel needs a band in one piece
+    Surroundings surroundings{}; // of every piece of a source: a kernel reads them like the piece itself
 
     static constexpr WalkRule all(Shown shown) { return {{shown, shown, shown, shown}}; }
 };
@@ -60,10 +62,13 @@ private:
     };
 
     bool isFixed(const Operand &operand) const { return operand.shown == Shown::Fixed; }
+    void load(const Operand &source) const;
 
     std::size_t count_;
     std::array<Operand, 4> operands_{};
-    std::int32_t sizeX_ = 0, sizeY_ = 0, bands_ = 0, rows_ = 0;
+    Surroundings surroundings_;
+    std::int32_t left_ = 0, top_ = 0, sizeX_ = 0, sizeY_ = 0; // the area that is walked
+    std::int32_t bands_ = 0, rows_ = 0;
     std::int32_t band_ = 0, row_ = 0;
 };
 

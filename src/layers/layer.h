@@ -11,8 +11,9 @@ namespace pelx::pim {
 
 // How a piece goes back into its buffer when it had to be converted.
 enum class Store : std::uint8_t {
-    Plain,    // values that the buffer can't hold wrap around
-    Saturated // they are clamped when one of the operation's words asks for saturation
+    Plain,     // values that the buffer can't hold wrap around
+    Saturated, // they are clamped when one of the operation's words asks for saturation
+    Clamped    // they are clamped
 };
 
 // One elementary operation, as a row of a table. Operands are images (BufferObject &), constants (double) and words
@@ -41,7 +42,8 @@ struct PieceLayer {
         std::array<BufferObject *, sizeof...(Operands) + 1> buffers{&destination};
         std::size_t count = 1;
         (addBuffer(buffers, count, operands), ...);
-        const bool clamp = storing == Store::Saturated && (asksForSaturation(operands) || ...);
+        const bool clamp =
+            storing == Store::Clamped || (storing == Store::Saturated && (asksForSaturation(operands) || ...));
         for (PieceIterator pieces(walkRule, {buffers.data(), count}); pieces.next(); pieces.store(clamp)) {
             std::size_t source = 0;
             // Braces: the pieces must be taken from left to right.

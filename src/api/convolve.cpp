@@ -1,0 +1,125 @@
+// PimConvolve: kernels and predefined filters.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "layers/convolution_layers.h"
+
+#include <algorithm>
+#include <optional>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure BadCentre{6, 1, "the centre of the kernel lies outside it"};
+constexpr Failure TooSmall{67, 3, "the source or the destination is smaller than the kernel"};
+constexpr Failure NoFirstOrder{87, 7, "recursive filters of the first order aren't there yet"};
+constexpr Failure NoSecondOrder{87, 9, "recursive filters of the second order aren't there yet"};
+
+constexpr std::uint32_t InsideFlags = PIM_INSIDE | PIM_INSIDE_ONLY;
+
+// A predefined filter and its layer, with the centre coefficient or centre weight where it has one.
+struct Filter {
+    std::uint32_t word;
+    void (*run)(BufferObject &destination, BufferObject &source, std::int32_t flags) = nullptr;
+    void (*runWeighted)(BufferObject &destination, BufferObject &source, std::int32_t weight,
+                        std::int32_t flags) = nullptr;
+    std::int32_t weight = 0;
+};
+
+constexpr Filter filters[] = {
+    {PIM_SMOOTH, SmoothFilterOverPieces},
+    {PIM_LAPLACIAN_4, nullptr, Sharpen4FilterOverPieces, 4},
+    {PIM_LAPLACIAN_8, nullptr, Sharpen8FilterOverPieces, 8},
+    {PIM_SHARPEN_8, nullptr, Sharpen8FilterOverPieces, 9},
+    {PIM_SHARPEN_4, nullptr, Sharpen4FilterOverPieces, 5},
+    {PIM_HORIZONTAL_EDGE, HorizontalEdgeFilterOverPieces},
+    {PIM_VERTICAL_EDGE, VerticalEdgeFilterOverPieces},
+    {PIM_SOBEL, nullptr, GradientFilterOverPieces, 2},
+    {PIM_PREWITT, nullptr, GradientFilterOverPieces, 1},
+};
+
+std::optional<Filter> findFilter(std::uint32_t word)
+{
+    word &= ~InsideFlags;
+    if (word >= PIM_GRADIENT && word <= PIM_GRADIENT + 0xFF)
+        return Filter{word, nullptr, GradientFilterOverPieces, static_cast<std::int32_t>(word & 0xFF)};
+    const auto found = std::ranges::find(filters, word, &Filter::word);
+    return found != std::end(filters) ? std::optional(*found) : std::nullopt;
+}
+
+// Recursive filters, by their masks; a word with all bits of both is of the first order.
+const Failure *recursiveFilter(std::uint32_t word)
+{
+    const auto holds = [word](std::uint32_t mask) { return (word & mask) == mask; };
+    return holds(0x90100000) ? &NoFirstOrder : holds(0xA0100000) ? &NoSecondOrder : nullptr;
+}
+
+void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t word, ThreadContext &context)
+{
+    const std::optional<Filter> filter = findFilter(word);
+    if (!filter)
+        if (const Failure *const missing = recursiveFilter(word))
+            return context.report(*missing);
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    if (filter) {
+        const auto flags = static_cast<std::int32_t>(word & InsideFlags);
+        return filter->run != nullptr ? filter->run(*to, *from, flags)
+                                      : filter->runWeighted(*to, *from, filter->weight, flags);
+    }
+
+    BufferObject *const kernel = CoreBufferFromId(context, word & ~InsideFlags);
+    if (kernel == nullptr)
+        return;
+    const KernelAttributes &attributes = kernel->kernel();
+    if (attributes.centreX < 0 || attributes.centreX >= kernel->sizeX() || attributes.centreY < 0 ||
+        attributes.centreY >= kernel->sizeY())
+        return context.report(BadCentre);
+    ConvolveOverPieces(*to, *from, *kernel);
+}
+
+// Whether both images are at least as large as the kernel; every predefined filter has 3 x 3 elements.
+bool largeEnough(const ServedCall &served, std::uint32_t word)
+{
+    std::int32_t sizeX = 3, sizeY = 3;
+    const auto buffer = [&](std::uint32_t identifier) { return CoreBufferFromId(served.context(), identifier); };
+    if (!findFilter(word))
+        if (const BufferObject *const kernel = buffer(word & ~InsideFlags)) {
+            sizeX = kernel->sizeX();
+            sizeY = kernel->sizeY();
+        }
+    for (const std::int32_t argument : {0, 1})
+        if (const BufferObject *const image = buffer(static_cast<Identifier>(served.integer(argument))))
+            if (image->sizeX() < sizeX || image->sizeY() < sizeY)
+                return false;
+    return true;
+}
+
+} // namespace
+
+void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel)
+{
+    if (runDirectly([&](ThreadContext &context) { ConvolveWorker(source, destination, kernel, context); }))
+        return;
+    CallMessage message("PimConvolve", 0x2800E0D, PimConvolveUnpack);
+    message.image(source).image(destination);
+    if (findFilter(kernel) || recursiveFilter(kernel) != nullptr)
+        message.value(static_cast<std::int32_t>(kernel));
+    else
+        message.object(KernelKind, kernel & ~InsideFlags);
+    message.run();
+}
+
+void PimConvolveUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const auto word = static_cast<std::uint32_t>(served.integer(2));
+    if (served.checking() && recursiveFilter(word) == nullptr && !largeEnough(served, word))
+        return served.refuse(TooSmall);
+    ConvolveWorker(static_cast<Identifier>(served.integer(0)), static_cast<Identifier>(served.integer(1)), word,
+                   served.context());
+}

@@ -1,0 +1,71 @@
+// One pass of a convolution over a piece.
+#include "convolve/convolution_pass.h"
+
+namespace pelx::pim {
+
+SumRange::SumRange(std::span<const Tap> taps, PixelType source)
+{
+    const double least = lowestValue(source), most = highestValue(source);
+    for (const Tap &tap : taps) {
+        lowest += tap.weight * (tap.weight < 0 ? most : least);
+        highest += tap.weight * (tap.weight < 0 ? least : most);
+    }
+}
+
+bool SumRange::fits(int bits) const
+{
+    const double limit = std::ldexp(1, bits - 1);
+    return lowest >= -limit && highest < limit;
+}
+
+// The loops for sums and for results are chosen apart, so that there needn't be one for every pair of types.
+template <class Sum, void (*Loop)(Sum *, std::int32_t, const RunSource &, std::span<const Tap>), bool pairs>
+void ConvolutionPass::choose(PixelType destination)
+{
+    sum_ = [](void *sums, std::int32_t count, const RunSource &source, std::span<const Tap> taps) {
+        Loop(static_cast<Sum *>(sums), count, source, taps);
+    };
+    store_ = visitPixelType(destination, []<class D>() -> decltype(store_) {
+        return [](std::byte *pixels, void *sums, std::int32_t count, const Finish &finish) {
+            finishRun<pairs>(reinterpret_cast<D *>(pixels), static_cast<Sum *>(sums), count, finish);
+        };
+    });
+}
+
+ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, const SumRange &range, bool integers, PixelType source,
+                                 PixelType destination, const Finish &finish)
+    : taps_(std::move(taps)), finish_(finish)
+{
+    // The lowest value of a type is left out: its magnitude would be too large.
+    const bool fits16 = integers && range.fits(16) && range.lowest > -32768;
+    const bool fits32 = integers && range.fits(32) && range.lowest > -2147483648.0;
+    const bool small = std::ranges::all_of(taps_, [](const Tap &tap) { return std::abs(tap.weight) <= MostInPairs; });
+    if (source == PixelType::U8 && fits16)
+        choose<std::int16_t, sumProductsInPairs, true>(destination);
+    else if (source == PixelType::U8 && fits32 && small)
+        choose<std::int32_t, sumProductsInPairs, true>(destination);
+    else
+        visitPixelType(source, [&]<class S> {
+            if constexpr (std::is_integral_v<S> && sizeof(S) <= 2)
+                if (fits16)
+                    return choose<std::int16_t, sumProducts<std::int16_t, S>, false>(destination);
+            if constexpr (std::is_integral_v<S>)
+                if (fits32)
+                    return choose<std::int32_t, sumProducts<std::int32_t, S>, false>(destination);
+            choose<double, sumProducts<double, S>, false>(destination);
+        });
+}
+
+void ConvolutionPass::run(const HostBuffer &destination, const HostBuffer &source) const
+{
+    alignas(64) std::byte sums[RunLength * sizeof(double)];
+    const std::ptrdiff_t sourceBytes = source.depth() / 8, destinationBytes = destination.depth() / 8;
+    for (std::int32_t y = 0; y < destination.sizeY; ++y)
+        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
+            const std::int32_t count = std::min(RunLength, destination.sizeX - x);
+            sum_(sums, count, {source.address + y * source.pitchBytes + x * sourceBytes, source.pitchBytes}, taps_);
+            store_(destination.address + y * destination.pitchBytes + x * destinationBytes, sums, count, finish_);
+        }
+}
+
+} // namespace pelx::pim

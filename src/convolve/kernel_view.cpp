@@ -1,0 +1,31 @@
+// Reading of kernel buffers.
+#include "convolve/kernel_view.h"
+
+#include "core/buffer_object.h"
+#include "core/pixel_copy.h"
+#include "core/pixel_loop.h"
+
+namespace pelx::pim {
+
+KernelView::KernelView(const HostBuffer &kernel)
+    : sizeX(kernel.sizeX), sizeY(kernel.sizeY), centreX(kernel.kernel->centreX), centreY(kernel.kernel->centreY),
+      type(kernel.type), factor(kernel.kernel->factor), absolute(kernel.kernel->absolute == SentinelEnable),
+      saturate(kernel.kernel->saturation == SentinelEnable)
+{
+    HostBuffer pixels = kernel;
+    WorkPiece unpacked;
+    if (isBinary(type)) {
+        unpacked = makeWorkPiece(*kernel.system, sizeX, sizeY, PixelType::U8);
+        copyPixels(unpacked.piece, kernel);
+        pixels = unpacked.piece;
+    }
+    visitPixelType(pixels.type, [&]<class T> {
+        const auto rows = rowsOf<T>(pixels);
+        for (std::int32_t y = 0; y < sizeY; ++y)
+            for (std::int32_t x = 0; x < sizeX; ++x)
+                if (const T weight = rows.row(y)[x]; weight != T{0})
+                    taps.push_back({x, y, static_cast<double>(weight)});
+    });
+}
+
+} // namespace pelx::pim

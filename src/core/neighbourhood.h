@@ -1,0 +1,54 @@
+// How an operation reads the pixels around the one that it computes, and what it takes for those beyond an image.
+#pragma once
+
+#include "core/host_buffer.h"
+#include "core/thread_context.h"
+
+namespace pelx {
+
+constexpr std::int32_t SentinelEnable = -9997;  // a setting is on: no other value switches one on
+constexpr std::int32_t SentinelDefault = -9999; // a setting is off
+
+// Overscan modes. With every other one the nearest pixel of the image stands for those beyond it.
+constexpr std::int32_t OverscanConstant = 0x1000060;
+constexpr std::int32_t OverscanSkipped = SentinelDefault;
+constexpr std::int32_t OverscanUnspecified = 0x2000; // the border may be left out: it is
+
+// How a kernel buffer is applied.
+struct KernelAttributes {
+    std::int32_t factor = 1; // sums are divided by it
+    std::int32_t absolute = SentinelDefault;
+    std::int32_t saturation = SentinelDefault;
+    std::int32_t overscan = DefaultMarker;
+    std::int32_t overscanValue = 0;
+    std::int32_t centreX = 0, centreY = 0; // the element that lies over the pixel that is computed
+};
+
+// The element in the middle of a row or column of a kernel, or the one before the middle.
+constexpr std::int32_t middleOf(std::int32_t size) { return (size - 1) / 2; }
+
+// What a walk over pieces brings with every piece of a source.
+struct Surroundings {
+    enum class Border : std::uint8_t {
+        Repeated, // the nearest pixel stands for those beyond the image
+        Constant, // a value does
+        Skipped   // pixels whose neighbourhood doesn't lie inside the piece are left as they are
+    };
+
+    Margins reach; // how far the operation reads beyond the pixel that it computes
+    Border border = Border::Repeated;
+    std::int32_t value = 0;
+
+    // Of an operation with a neighbourhood of that size.
+    static constexpr Surroundings of(std::int32_t sizeX, std::int32_t sizeY, const KernelAttributes &kernel)
+    {
+        const bool skipped = kernel.overscan == OverscanSkipped || kernel.overscan == OverscanUnspecified;
+        return {{kernel.centreX, kernel.centreY, sizeX - 1 - kernel.centreX, sizeY - 1 - kernel.centreY},
+                skipped                               ? Border::Skipped
+                : kernel.overscan == OverscanConstant ? Border::Constant
+                                                      : Border::Repeated,
+                kernel.overscanValue};
+    }
+};
+
+} // namespace pelx
