@@ -139,6 +139,14 @@ void PimResizeUnpack(struct CallObject *call);
 void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel);
 void PimConvolveUnpack(struct CallObject *call);
 
+/* Moves an image to the right and down (to the left and up when negative) by any distance, rounded to 1/16 pixel.
+ * Values between pixels are interpolated, and clamped to the destination's type. `mode` is PIM_DEFAULT or PIM_BILINEAR:
+ * the pixels around a source that is a view move in, too, and the destination keeps its pixels where none arrive. Or it
+ * is PIM_BILINEAR with PIM_INSIDE: only the source itself moves, or with PIM_CLEAR_OUTSIDE: the rest becomes 0, too. */
+void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
+                  uint32_t mode);
+void PimTranslateUnpack(struct CallObject *call);
+
 #if defined(__cplusplus)
 }
 #endif

@@ -93,7 +93,7 @@ bool largeEnough(const ServedCall &served, std::uint32_t word)
             sizeY = kernel->sizeY();
         }
     for (const std::int32_t argument : {0, 1})
-        if (const BufferObject *const image = buffer(static_cast<Identifier>(served.integer(argument))))
+        if (const BufferObject *const image = buffer(served.identifier(argument)))
             if (image->sizeX() < sizeX || image->sizeY() < sizeY)
                 return false;
     return true;
@@ -120,6 +120,5 @@ void PimConvolveUnpack(CallObject *call)
     const auto word = static_cast<std::uint32_t>(served.integer(2));
     if (served.checking() && recursiveFilter(word) == nullptr && !largeEnough(served, word))
         return served.refuse(TooSmall);
-    ConvolveWorker(static_cast<Identifier>(served.integer(0)), static_cast<Identifier>(served.integer(1)), word,
-                   served.context());
+    ConvolveWorker(served.identifier(0), served.identifier(1), word, served.context());
 }

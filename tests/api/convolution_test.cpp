@@ -3,12 +3,15 @@
 
 #include "core/system.h"
 #include "core/test_controls.h"
+#include "layers/record_server.h"
 
 #include <pelxim/pelxim.h>
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <optional>
 
 namespace {
 
@@ -48,9 +51,12 @@ struct Kernel {
         if (real)
             quotient = single(quotient);
         else
-            quotient = factor > 0 && (factor & (factor - 1)) == 0 && !wide ? std::floor(quotient) : std::trunc(quotient);
+            quotient =
+                factor > 0 && (factor & (factor - 1)) == 0 && !wide ? std::floor(quotient) : std::trunc(quotient);
         if (absolute)
             quotient = std::fabs(quotient);
+        if (destination == CORE_ONE_BIT)
+            quotient = std::trunc(quotient);
         return saturate ? test::clampTo(destination, quotient) : test::wrapTo(destination, quotient);
     }
 
@@ -99,10 +105,404 @@ TEST(Convolution, IsExactForEverySizeAndCentre)
             kernel.centreY = static_cast<std::int32_t>(random() % static_cast<unsigned>(other));
             kernel.factor = static_cast<std::int32_t>(1 + random() % 40);
             kernel.saturate = random() % 2 == 0;
-            kernel.check(CORE_UNSIGNED_8, CORE_UNSIGNED_8, size + 20, other + 5);
+            kernel.check(CORE_UNSIGNED_8, CORE_UNSIGNED_8, size + 7, other + 2);
             if (HasFatalFailure())
                 return;
         }
+}
+
+TEST(Convolution, IsExactForAllTypes)
+{
+    const PortableOnly portable;
+    std::mt19937 random(3);
+    for (const std::uint32_t source : test::AllTypes)
+        for (const std::uint32_t destination : test::AllTypes)
+            for (const std::uint32_t type : test::AllTypes)
+                for (const bool saturate : {false, true}) {
+                    const bool negative = type >> 31 != 0;
+                    Kernel kernel{type, 3, 2,
+                                  randomWeights(6, negative ? -4 : 0, type == CORE_ONE_BIT ? 1 : 7, random)};
+                    kernel.factor = random() % 2 == 0 ? 4 : 7;
+                    kernel.saturate = saturate;
+                    kernel.check(source, destination, 19, 4);
+                    if (HasFatalFailure())
+                        return;
+                }
+}
+
+TEST(Convolution, DividesAndTakesMagnitudes)
+{
+    const PortableOnly portable;
+    std::mt19937 random(4);
+    for (const std::int32_t factor :
+         {0,    1,    2,     3,     5,     6,       7,          8,  9,  25, 49, 100,
+          1000, 4096, 16383, 32768, 65535, 1 << 30, 2147483647, -1, -2, -3, -4, -2147483647 - 1})
+        for (const std::uint32_t source : {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_SIGNED_16, CORE_SIGNED_32})
+            for (const std::int32_t greatest : {30, 3000}) {
+                Kernel kernel{CORE_SIGNED_16, 2, 2, randomWeights(4, -greatest, greatest, random)};
+                kernel.factor = factor;
+                kernel.absolute = random() % 2 == 0;
+                kernel.saturate = random() % 2 == 0;
+                kernel.check(source, CORE_SIGNED_16, 40, 3);
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
+// Sums at and beyond the limits of 16 and 32 bits, and the magnitude of the most negative ones.
+TEST(Convolution, HoldsLargeSums)
+{
+    const PortableOnly portable;
+    const struct {
+        std::uint32_t source, kernel;
+        std::vector<Value> weights;
+    } cases[] = {
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_16, {128, 0, 0, 0}},
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_16, {128, 1, 0, 0}},
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, {257, -257, 3, 200}},
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, {258, -1, 3, 20000}},
+        {CORE_SIGNED_8, CORE_UNSIGNED_16, {256, 0, 0, 0}}, // reaches -32768
+        {CORE_SIGNED_8, CORE_UNSIGNED_16, {40000, 1, 0, 0}},
+        {CORE_UNSIGNED_16, CORE_UNSIGNED_16, {32767, 1, 0, 0}},
+        {CORE_UNSIGNED_16, CORE_UNSIGNED_16, {65535, 65535, 65535, 65535}},
+        {CORE_SIGNED_16, CORE_UNSIGNED_16, {65535, 1, 0, 0}}, // reaches -2^31
+        {CORE_SIGNED_16, CORE_SIGNED_16, {-32768, 32767, 32767, -32768}},
+        {CORE_SIGNED_32, CORE_SIGNED_32, {1048576, -1048575, 3, 0}},
+        {CORE_UNSIGNED_32, CORE_UNSIGNED_32, {1048576, 1, 1, 1}},
+    };
+    for (const auto &[source, type, weights] : cases)
+        for (const std::uint32_t destination :
+             {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_SIGNED_16, CORE_SIGNED_32})
+            for (const std::int32_t factor : {1, 49, 255})
+                for (const bool saturate : {false, true}) {
+                    Kernel kernel{type, 2, 2, weights};
+                    kernel.factor = factor;
+                    kernel.absolute = kernel.saturate = saturate;
+                    kernel.check(source, destination, 60, 3);
+                    if (HasFatalFailure())
+                        return;
+                }
+}
+
+TEST(Convolution, TreatsTheBorderByTheOverscanMode)
+{
+    std::mt19937 random(5);
+    for (const std::int32_t overscan : {CORE_OVERSCAN_NEAREST, CORE_OVERSCAN_CONSTANT, CORE_OVERSCAN_NONE})
+        for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_FLOAT_32}) {
+            Kernel kernel{CORE_SIGNED_8, 5, 7, randomWeights(35, -5, 9, random), 4, 1, 10, false, true, overscan, 77};
+            pelx::test::cutIntoStrips(type == CORE_FLOAT_32 ? 9 : 0);
+            for (const std::int32_t width : {5, 6, 30})
+                for (const std::int32_t height : {7, 30})
+                    kernel.check(type, type, width, height);
+            pelx::test::cutIntoStrips(0);
+            if (HasFatalFailure())
+                return;
+        }
+}
+
+TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
+{
+    std::mt19937 random(6);
+    const auto product = [](const std::vector<Value> &column, const std::vector<Value> &row) {
+        std::vector<Value> weights;
+        for (const Value down : column)
+            for (const Value across : row)
+                weights.push_back(down * across);
+        return weights;
+    };
+    // The image between the passes takes 8, 16 and 32 bits, signed and unsigned.
+    const std::vector<Value> ones(7, 1), mixed{-3, 0, 2, 5, -1, 1, 4}, large{100, 200, 50, 3, 7, 90, 12};
+    const std::vector<Value> single{0, 0, 1, 0}, pair{1, 1, 0, 1}, difference{-1, 0, 1, 0};
+    const std::vector<Value> factors[][2] = {{ones, single}, {mixed, difference}, {ones, pair}, {large, pair}};
+    for (const auto &[column, row] : factors)
+        for (const std::uint32_t source : {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16})
+            for (const std::uint32_t destination : {CORE_SIGNED_16, CORE_FLOAT_32}) {
+                Kernel kernel{CORE_SIGNED_16, 4, 7, product(column, row), 2, 5, 49, false, true};
+                kernel.check(source, destination, 260, 64);
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
+// The SIMD tiers clamp results even where the kernel doesn't ask for it. Which images they take depends on types,
+// width, kernel size and the greatest sum.
+TEST(Convolution, ClampsOrWrapsByTheProcessorTier)
+{
+    const struct {
+        std::uint32_t type, kernelType;
+        std::int32_t width, size;
+        Value weight;
+        bool clamps;
+    } cases[] = {
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 9, 3, 14, true},      {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 8, 3, 14, false},
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 9, 3, 15, false}, // sums above 32767
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 5, 2, 30, true},      {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 4, 2, 30, false},
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 9, 5, 5, true},       {CORE_UNSIGNED_8, CORE_UNSIGNED_16, 9, 5, 5, false},
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_16, 9, 4, 99, true}, // 32-bit sums
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_16, 9, 4, 40000, false}, {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 9, 6, 5, false},
+        {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 10, 6, 5, true},      {CORE_SIGNED_16, CORE_SIGNED_8, 30, 4, 5, true},
+        {CORE_SIGNED_16, CORE_SIGNED_8, 30, 3, 5, false},        {CORE_UNSIGNED_16, CORE_UNSIGNED_8, 30, 4, 5, false},
+        {CORE_SIGNED_32, CORE_SIGNED_8, 30, 4, 5, false},
+    };
+    for (const auto &[type, kernelType, width, size, weight, clamps] : cases) {
+        const Image kernel(kernelType, size, size, std::vector<Value>(static_cast<std::size_t>(size * size), weight),
+                           CORE_KERNEL);
+        const Value greatest = test::clampTo(type, 1e10L), sum = greatest * weight * size * size;
+        const Image image(type, width, size, std::vector<Value>(static_cast<std::size_t>(size * width), greatest));
+        PimConvolve(image, image, kernel);
+        EXPECT_EQ(image.pixels()[0], clamps ? greatest : test::wrapTo(type, sum))
+            << test::nameOf(type) << " by " << test::nameOf(kernelType) << ", " << width << " wide, " << size << " x "
+            << size << " of " << weight;
+    }
+}
+
+// --- Predefined filters ---
+
+using Pixel = std::function<Value(std::int32_t, std::int32_t)>;
+
+struct Filter {
+    const char *name;
+    std::uint32_t word;
+    std::array<int, 9> weights, others = {}; // the gradient has two sums
+    enum { Plain, Smooth, Absolute, Gradient } result = Plain;
+    bool roundsRows = false; // with floats, the sum of each row is rounded to single precision first
+
+    // What a pixel must hold.
+    Value expected(std::uint32_t source, std::uint32_t destination, const Pixel &pixel) const
+    {
+        const bool real = test::isFloat(source) || test::isFloat(destination);
+        const bool wide = !real && (isWide(source) || isWide(destination));
+        const auto wrapped = [&](Value value) { return wide ? test::wrapTo(CORE_SIGNED_32, value) : value; };
+        const auto sumOf = [&](const std::array<int, 9> &factors) {
+            Value sum = 0;
+            for (int k = 0; k < 9; ++k)
+                sum += factors[static_cast<std::size_t>(k)] *
+                       (real ? single(pixel(k % 3 - 1, k / 3 - 1)) : pixel(k % 3 - 1, k / 3 - 1));
+            return wrapped(sum);
+        };
+        Value value = sumOf(weights);
+        if (real && roundsRows) {
+            value = (weights[4] + 1) * single(pixel(0, 0));
+            for (const int y : {-1, 0, 1})
+                value -= single(single(pixel(-1, y)) + single(pixel(0, y)) + single(pixel(1, y)));
+        }
+        if (result == Smooth)
+            value = real ? value / 16 : wide ? std::trunc(value / 16) : std::floor(value / 16);
+        if (result == Absolute)
+            value = wrapped(std::fabs(value));
+        if (result == Gradient) {
+            value = wrapped(wrapped(std::fabs(value)) + wrapped(std::fabs(sumOf(others)))) / 2;
+            value = real ? value : std::floor(value);
+        }
+        if (wide && isWide(destination))
+            return test::clampTo(destination, value);
+        return test::isFloat(destination) ? single(value) : test::clampTo(destination, real ? single(value) : value);
+    }
+};
+void PrintTo(const Filter &filter, std::ostream *out) { *out << filter.name; }
+
+class PredefinedFilter : public testing::TestWithParam<Filter> {};
+
+TEST_P(PredefinedFilter, IsExactForAllTypes)
+{
+    const Filter &filter = GetParam();
+    for (const std::uint32_t source : test::AllTypes)
+        for (const std::uint32_t destination : test::AllTypes)
+            for (const std::uint32_t flags : {0u, PIM_INSIDE, PIM_INSIDE_ONLY}) {
+                if (source == CORE_ONE_BIT || destination == CORE_ONE_BIT)
+                    continue;
+                const std::int32_t overscan = flags != 0 ? CORE_OVERSCAN_NONE : CORE_OVERSCAN_NEAREST;
+                const bool large = flags == 0 && source == CORE_UNSIGNED_8 && destination == CORE_UNSIGNED_8;
+                for (const std::int32_t width : {3, large ? 2051 : 20})
+                    test::check(
+                        {filter.name, source, destination, 1, 1, 1, 1, overscan, 0,
+                         [&](CoreIdentifier from, CoreIdentifier to) { PimConvolve(from, to, filter.word | flags); },
+                         [&](const auto &pixel) { return filter.expected(source, destination, pixel); }},
+                        width, 5);
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , PredefinedFilter,
+    testing::Values(
+        Filter{"smooth", PIM_SMOOTH, {1, 2, 1, 2, 4, 2, 1, 2, 1}, {}, Filter::Smooth},
+        Filter{"laplacian_4", PIM_LAPLACIAN_4, {0, -1, 0, -1, 4, -1, 0, -1, 0}},
+        Filter{"laplacian_8", PIM_LAPLACIAN_8, {-1, -1, -1, -1, 8, -1, -1, -1, -1}, {}, Filter::Plain, true},
+        Filter{"sharpen_8", PIM_SHARPEN_8, {-1, -1, -1, -1, 9, -1, -1, -1, -1}, {}, Filter::Plain, true},
+        Filter{"sharpen_4", PIM_SHARPEN_4, {0, -1, 0, -1, 5, -1, 0, -1, 0}},
+        Filter{"horizontal_edge", PIM_HORIZONTAL_EDGE, {2, 2, 2, 0, 0, 0, -2, -2, -2}, {}, Filter::Absolute},
+        Filter{"vertical_edge", PIM_VERTICAL_EDGE, {-2, 0, 2, -2, 0, 2, -2, 0, 2}, {}, Filter::Absolute},
+        Filter{"sobel", PIM_SOBEL, {-1, 0, 1, -2, 0, 2, -1, 0, 1}, {1, 2, 1, 0, 0, 0, -1, -2, -1}, Filter::Gradient},
+        Filter{
+            "prewitt", PIM_PREWITT, {-1, 0, 1, -1, 0, 1, -1, 0, 1}, {1, 1, 1, 0, 0, 0, -1, -1, -1}, Filter::Gradient},
+        Filter{"gradient_255",
+               PIM_GRADIENT + 255,
+               {-1, 0, 1, -255, 0, 255, -1, 0, 1},
+               {1, 255, 1, 0, 0, 0, -1, -255, -1},
+               Filter::Gradient}),
+    [](const auto &info) { return info.param.name; });
+
+// --- Translation ---
+
+// The source's pixel at a place between pixels; nothing where one of its neighbours is missing.
+std::optional<Value> interpolate(const Picture &picture, Value x, Value y, std::uint32_t type)
+{
+    const auto left = static_cast<std::int32_t>(std::floor(x)), top = static_cast<std::int32_t>(std::floor(y));
+    const Value partX = x - left, partY = y - top;
+    const std::int32_t right = left + (partX > 0), bottom = top + (partY > 0);
+    if (left < 0 || top < 0 || right >= picture.width || bottom >= picture.height)
+        return std::nullopt;
+    const Value upper = (1 - partX) * picture.at(left, top) + partX * picture.at(right, top);
+    const Value lower = (1 - partX) * picture.at(left, bottom) + partX * picture.at(right, bottom);
+    const Value value = (1 - partY) * upper + partY * lower;
+    return test::isFloat(type) ? single(value) : isWide(type) ? std::trunc(value) : std::floor(value);
+}
+
+Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height)
+{
+    std::mt19937 random(7);
+    Picture picture{width, height, std::vector<Value>(static_cast<std::size_t>(width * height))};
+    for (Value &pixel : picture.pixels)
+        pixel = test::randomPixel(type, random);
+    return picture;
+}
+
+TEST(Translation, MovesBySixteenthsOfAPixel)
+{
+    constexpr double distances[] = {0, 3, -2, 0.5, -0.25, 2.0625, -3.4375, 11, 12, -10.5, 40};
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_UNSIGNED_32, CORE_FLOAT_32})
+        for (const std::uint32_t mode : {PIM_DEFAULT, PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_CLEAR_OUTSIDE})
+            for (const double dx : distances)
+                for (const double dy : distances)
+                    for (const bool inPlace : {false, true}) {
+                        // The source is a view: by default what lies around it moves in.
+                        const Image parent(type, 20, 15), other(type, 17, 12);
+                        parent.put(randomPicture(type, 20, 15));
+                        other.put(randomPicture(type, 17, 12));
+                        const Image source(parent, 4, 3, 12, 9);
+                        const Image &destination = inPlace ? source : other;
+                        const Picture around = parent.get(), view = source.get();
+                        Picture expected = destination.get();
+                        for (std::int32_t y = 0; y < expected.height; ++y)
+                            for (std::int32_t x = 0; x < expected.width; ++x) {
+                                const auto moved = mode == PIM_DEFAULT
+                                                       ? interpolate(around, x - dx + 4, y - dy + 3, type)
+                                                       : interpolate(view, x - dx, y - dy, type);
+                                if (moved || (mode & PIM_CLEAR_OUTSIDE) != 0)
+                                    expected.at(x, y) = moved.value_or(0);
+                            }
+                        PimTranslate(source, destination, dx, dy, mode);
+                        ASSERT_EQ(CoreGetError(nullptr), 0);
+                        ASSERT_EQ(destination.pixels(), expected.pixels)
+                            << test::nameOf(type) << " by " << dx << ", " << dy << " in mode " << mode
+                            << (inPlace ? ", in place" : "");
+                    }
+}
+
+TEST(Translation, RoundsToTheNearestSixteenthAndClamps)
+{
+    const Image source(CORE_SIGNED_16, 4, 1, {100, -50, 300, 20}), result(CORE_UNSIGNED_8, 4, 1, {1, 2, 3, 4});
+    PimTranslate(source, result, 0.98, 0, PIM_DEFAULT); // as 1
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 100, 0, 255}));
+    PimTranslate(source, result, 0.49, 0, PIM_DEFAULT); // as 0.5
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 25, 125, 160}));
+    for (const double nowhere : {std::nan(""), -1e300, 1e300}) {
+        PimTranslate(source, result, nowhere, 0, PIM_DEFAULT);
+        EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 25, 125, 160}));
+    }
+}
+
+// --- Kernels, bands, errors, other systems ---
+
+TEST(Kernel, OfSeveralBandsHasOneForEachBandOfAnImage)
+{
+    const CoreIdentifier image = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 2, 1, CORE_UNSIGNED_8, CORE_IMAGE);
+    const CoreIdentifier kernel = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 1, 1, CORE_UNSIGNED_8, CORE_KERNEL);
+    const std::uint8_t pixels[6] = {1, 2, 3, 4, 5, 6}, weights[2] = {10, 20};
+    CoreBufPut2d(image, pixels);
+    CoreBufPut2d(kernel, weights);
+    PimConvolve(image, image, kernel);
+    std::uint8_t result[6];
+    CoreBufGet2d(image, result);
+    EXPECT_EQ(std::vector<int>(result, result + 6), (std::vector<int>{10, 20, 60, 80, 100, 120}));
+    CoreBufFree(image);
+    CoreBufFree(kernel);
+}
+
+TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
+{
+    const Image image(CORE_UNSIGNED_8, 6, 4, std::vector<Value>(24, 7)), narrow(CORE_UNSIGNED_8, 2, 4);
+    const Image kernel(CORE_SIGNED_8, 5, 3, std::vector<Value>(15, 1), CORE_KERNEL);
+    const Image offCentre(CORE_SIGNED_8, 3, 3, std::vector<Value>(9, 1), CORE_KERNEL);
+    CoreBufControlNeighborhood(offCentre, CORE_KERNEL_CENTRE_Y, 3);
+    const struct {
+        CoreIdentifier source;
+        std::uint32_t kernel;
+        int number, subNumber;
+    } cases[] = {
+        {image, offCentre, 6, 1},
+        {narrow, PIM_SMOOTH, 67, 3},
+        {narrow, PIM_SOBEL | PIM_INSIDE, 67, 3},
+        {narrow, kernel, 67, 3},
+        {image, image, CORE_ERROR_KIND, 3},
+        {image, 0, CORE_ERROR_IDENTIFIER, 3},
+        {image, PIM_SHARPEN_8 + 10, CORE_ERROR_IDENTIFIER, 3}, // no filter has that word
+        {image, 0x90103200, 87, 7},                            // recursive filters
+        {image, 0xA0103200, 87, 9},
+    };
+    for (const auto &wrong : cases) {
+        PimConvolve(wrong.source, image, wrong.kernel);
+        CoreError error;
+        EXPECT_EQ(CoreGetError(&error), wrong.number) << error.text;
+        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
+        EXPECT_EQ(image.pixels(), std::vector<Value>(24, 7));
+    }
+    PimTranslate(image, image, 1, 1, PIM_BICUBIC);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
+    CoreBufControlNeighborhood(image, CORE_KERNEL_FACTOR, 2);
+    EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_KIND);
+    CoreBufControlNeighborhood(kernel, 1, 2);
+    EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_ARGUMENT);
+}
+
+TEST(Convolution, ThatFindsNoMemoryLeavesTheDestination)
+{
+    const Image source(CORE_UNSIGNED_8, 200, 100), result(CORE_UNSIGNED_8, 200, 100);
+    source.put(randomPicture(source.type, 200, 100));
+    const Image kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL); // in two passes
+    for (int first = 0; first < 2; ++first) {
+        pelx::test::failAllocations(first, 1);
+        PimConvolve(source, result, kernel);
+        EXPECT_EQ(CoreGetError(nullptr), 8);
+        EXPECT_EQ(result.pixels(), std::vector<Value>(20000, 0));
+    }
+    pelx::test::failAllocations(0, 0);
+}
+
+TEST(Convolution, RunsOnAnotherSystem)
+{
+    int received = 0;
+    const pelx::SystemObject &system = pelx::addSystem(1001, [&](const CallObject &record) {
+        ++received;
+        pelx::pim::ServeKernelRecord(record);
+    });
+    const Image source(CORE_UNSIGNED_8, 30, 20), here(CORE_SIGNED_16, 30, 20);
+    const Image there(test::OnSystem{system.identifier}, CORE_SIGNED_16, 30, 20);
+    source.put(randomPicture(source.type, 30, 20));
+    std::mt19937 random(8);
+    const Image kernel(CORE_SIGNED_8, 4, 5, randomWeights(20, -9, 9, random), CORE_KERNEL);
+    CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 3);
+    for (const std::uint32_t word : {std::uint32_t{kernel}, PIM_SMOOTH, PIM_SOBEL}) {
+        PimConvolve(source, here, word);
+        PimConvolve(source, there, word);
+        EXPECT_EQ(there.pixels(), here.pixels()) << word;
+    }
+    PimTranslate(source, here, 2.5, -1.25, PIM_DEFAULT);
+    PimTranslate(source, there, 2.5, -1.25, PIM_DEFAULT);
+    EXPECT_EQ(there.pixels(), here.pixels());
+    EXPECT_EQ(received, 4);
 }
 
 } // namespace

@@ -68,9 +68,8 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
 
 void check(const NeighbourhoodOperation &operation, std::int32_t width, std::int32_t height)
 {
-    constexpr Place places[] = {{"a whole image", 0, 0, 0, 0},
-                                {"a view at a corner", 0, 3, 70, 0},
-                                {"a view in the middle", 45, 41, 43, 42}};
+    constexpr Place places[] = {
+        {"a whole image", 0, 0, 0, 0}, {"a view at a corner", 0, 3, 70, 0}, {"a view in the middle", 45, 41, 43, 42}};
     std::mt19937 random(1);
     for (const Place &place : places)
         for (const bool inPlace : {false, true}) {

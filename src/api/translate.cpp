@@ -1,0 +1,56 @@
+// PimTranslate.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "layers/convolution_layers.h"
+
+#include <algorithm>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure BadMode{6, 1, "there is no such mode"};
+constexpr std::uint32_t UsualMode = 0x8000 | PIM_BILINEAR;
+
+void TranslateWorker(Identifier source, Identifier destination, double displacementX, double displacementY,
+                     std::uint32_t mode, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from != nullptr && to != nullptr)
+        TranslateOverPieces(*to, *from, displacementX, displacementY, static_cast<std::int32_t>(mode));
+}
+
+} // namespace
+
+void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
+                  uint32_t mode)
+{
+    if (mode == PIM_DEFAULT)
+        mode = UsualMode;
+    if (runDirectly([&](ThreadContext &context) {
+            TranslateWorker(source, destination, displacementX, displacementY, mode, context);
+        }))
+        return;
+    CallMessage("PimTranslate", 0x2801402, PimTranslateUnpack)
+        .image(source)
+        .image(destination)
+        .value(displacementX)
+        .value(displacementY)
+        .value(static_cast<std::int32_t>(mode))
+        .run();
+}
+
+void PimTranslateUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const auto mode = static_cast<std::uint32_t>(served.integer(4));
+    constexpr std::uint32_t modes[] = {PIM_BILINEAR, UsualMode, PIM_BILINEAR | PIM_CLEAR_OUTSIDE,
+                                       PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_INSIDE_ONLY};
+    if (served.checking() && std::ranges::find(modes, mode) == std::end(modes))
+        return served.refuse(BadMode);
+    TranslateWorker(served.identifier(0), served.identifier(1), served.number(2), served.number(3), mode,
+                    served.context());
+}
