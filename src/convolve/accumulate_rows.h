@@ -5,13 +5,16 @@
 #include "convolve/kernel_view.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 #include <utility>
 
+#if defined(__AVX2__)
+#include <immintrin.h>
+#endif
+
 namespace pelx::pim {
 
-constexpr std::int32_t RunLength = 1024; // the sums of a run stay in the fastest cache
+constexpr std::int32_t RunLength = 2048; // the sums of a run stay in the fastest cache
 
 // The pixels under a run: those of its first output start at the corner.
 struct RunSource {
@@ -35,17 +38,59 @@ constexpr Sum plusProduct(Sum sum, Pixel pixel, Sum weight)
                                 static_cast<std::uint32_t>(pixel) * static_cast<std::uint32_t>(weight));
 }
 
-// Adds the products of so many taps to the sums, in their order.
-template <std::size_t Taps, class Sum, class S>
+#if defined(__AVX2__)
+// An even number of taps for unsigned 8-bit pixels, with weights from -128 to 127, and sums that fit 16 bits. One
+// instruction multiplies and adds the pixels of two taps, which the compiler doesn't find by itself: it halves the
+// time. Returns how many sums are done; the last few are left.
+template <std::size_t Taps>
+std::int32_t addBytes(std::int16_t *sums, std::int32_t count, const RunSource &source, const Tap *taps)
+{
+    const std::uint8_t *pixels[Taps];
+    __m256i weights[Taps / 2];
+    for (std::size_t k = 0; k < Taps; ++k)
+        pixels[k] = source.under<std::uint8_t>(taps[k]);
+    for (std::size_t k = 0; k < Taps / 2; ++k)
+        weights[k] =
+            _mm256_set1_epi16(static_cast<std::int16_t>((static_cast<std::int32_t>(taps[2 * k].weight) & 0xFF) +
+                                                        256 * static_cast<std::int32_t>(taps[2 * k + 1].weight)));
+    std::int32_t x = 0;
+    for (; x + 32 <= count; x += 32) {
+        __m256i low = _mm256_setzero_si256(), high = low;
+        for (std::size_t k = 0; k < Taps / 2; ++k) {
+            __m256i a = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(pixels[2 * k] + x));
+            __m256i b = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(pixels[2 * k + 1] + x));
+            asm("" : "+x"(a), "+x"(b)); // keeps the compiler from reading them twice
+            low = _mm256_add_epi16(low, _mm256_maddubs_epi16(_mm256_unpacklo_epi8(a, b), weights[k]));
+            high = _mm256_add_epi16(high, _mm256_maddubs_epi16(_mm256_unpackhi_epi8(a, b), weights[k]));
+        }
+        // The halves of both lie crosswise.
+        const auto add = [](std::int16_t *to, __m256i sum) {
+            __m256i *const place = reinterpret_cast<__m256i *>(to);
+            _mm256_storeu_si256(place, _mm256_add_epi16(_mm256_loadu_si256(place), sum));
+        };
+        add(sums + x, _mm256_permute2x128_si256(low, high, 0x20));
+        add(sums + x + 16, _mm256_permute2x128_si256(low, high, 0x31));
+    }
+    return x;
+}
+#endif
+
+// Adds the products of so many taps to the sums, in their order, or starts the sums with them.
+template <std::size_t Taps, bool Start, class Sum, class S>
 void addTaps(Sum *sums, std::int32_t count, const RunSource &source, const Tap *taps)
 {
+    std::int32_t done = 0;
+#if defined(__AVX2__)
+    if constexpr (Taps % 2 == 0 && std::is_same_v<Sum, std::int16_t> && std::is_same_v<S, std::uint8_t>)
+        done = addBytes<Taps>(sums, count, source, taps);
+#endif
     [&]<std::size_t... k>(std::index_sequence<k...>)
     {
         const S *const pixels[] = {source.under<S>(taps[k])...};
         const Sum weights[] = {narrowConstant<Sum>(taps[k].weight)...};
 #pragma GCC ivdep
-        for (std::int32_t x = 0; x < count; ++x) {
-            Sum sum = sums[x];
+        for (std::int32_t x = done; x < count; ++x) {
+            Sum sum = Start ? Sum{} : sums[x];
             ((sum = plusProduct(sum, pixels[k][x], weights[k])), ...);
             sums[x] = sum;
         }
@@ -53,91 +98,42 @@ void addTaps(Sum *sums, std::int32_t count, const RunSource &source, const Tap *
     (std::make_index_sequence<Taps>{});
 }
 
-// The same for unsigned 8-bit pixels and sums that fit 16 bits, twice as fast: pixels are read in pairs, as words. With
-// a word = first + 256 x second, the sums of second are those of word >> 8, and the sums of first what is left of the
-// words' own. Results stand in another order: of pixels 0, 2, 4 ..., then of 1, 3, 5 ..., then of a last single one.
-template <std::size_t Taps>
-void addTapsInPairs(std::uint16_t *sums, std::int32_t count, const RunSource &source, const Tap *taps)
-{
-    const std::int32_t half = count / 2;
-    std::uint16_t *const even = sums, *const odd = sums + half;
-    [&]<std::size_t... k>(std::index_sequence<k...>)
-    {
-        const std::uint8_t *const pixels[] = {source.under<std::uint8_t>(taps[k])...};
-        const std::uint16_t weights[] = {narrowConstant<std::uint16_t>(taps[k].weight)...};
-#pragma GCC ivdep
-        for (std::int32_t x = 0; x < half; ++x) {
-            std::uint16_t words = 0, seconds = 0;
-            const auto add = [&](const std::uint8_t *pixel, std::uint16_t weight) {
-                std::uint16_t word;
-                std::memcpy(&word, pixel + 2 * x, sizeof word);
-                words = plusProduct(words, word, weight);
-                seconds = plusProduct(seconds, word >> 8, weight);
-            };
-            (add(pixels[k], weights[k]), ...);
-            even[x] = static_cast<std::uint16_t>(even[x] + words - (seconds << 8));
-            odd[x] = static_cast<std::uint16_t>(odd[x] + seconds);
-        }
-    }
-    (std::make_index_sequence<Taps>{});
-    if (count % 2 != 0)
-        addTaps<Taps, std::uint16_t, std::uint8_t>(sums + count - 1, 1, {source.corner + count - 1, source.pitchBytes},
-                                                   taps);
-}
-
-// Calls add<n>(taps) for all taps, as many at once as pays.
-template <class Add>
-void inBatches(std::span<const Tap> taps, Add add)
-{
-    for (; taps.size() >= 8; taps = taps.subspan(8))
-        add.template operator()<8>(taps.data());
-    for (; taps.size() >= 3; taps = taps.subspan(3))
-        add.template operator()<3>(taps.data());
-    for (const Tap &tap : taps)
-        add.template operator()<1>(&tap);
-}
-
+// The sums of the products of all taps.
 template <class Sum, class S>
 void sumProducts(Sum *sums, std::int32_t count, const RunSource &source, std::span<const Tap> taps)
 {
-    std::fill_n(sums, count, Sum{});
-    inBatches(taps, [&]<std::size_t n>(const Tap *batch) { addTaps<n, Sum, S>(sums, count, source, batch); });
+    const auto add = [&]<std::size_t n, bool start>() {
+        addTaps<n, start, Sum, S>(sums, count, source, taps.data());
+        taps = taps.subspan(n);
+    };
+    add.template operator()<1, true>();
+    while (taps.size() >= 8)
+        add.template operator()<8, false>();
+    if (taps.size() >= 4)
+        add.template operator()<4, false>();
+    if (taps.size() >= 2)
+        add.template operator()<2, false>();
+    if (!taps.empty())
+        add.template operator()<1, false>();
 }
 
-inline void sumProductsInPairs(std::int16_t *sums, std::int32_t count, const RunSource &source,
-                               std::span<const Tap> taps)
-{
-    std::fill_n(sums, count, 0);
-    inBatches(taps, [&]<std::size_t n>(const Tap *batch) {
-        addTapsInPairs<n>(reinterpret_cast<std::uint16_t *>(sums), count, source, batch);
-    });
-}
-
-// Sums of pairs that need 32 bits: as many taps as 16 bits can take are added up there first. No weight may be above
-// `MostInPairs` in magnitude.
-constexpr std::int32_t MostInPairs = 65535 / 255;
-
-inline void sumProductsInPairs(std::int32_t *sums, std::int32_t count, const RunSource &source,
-                               std::span<const Tap> taps)
+// The same for unsigned 8-bit pixels whose sums need 32 bits: as many taps as 16 bits can take are added up there
+// first, which is much faster. Weights are numbers from -128 to 127.
+inline void sumByGroups(std::int32_t *sums, std::int32_t count, const RunSource &source, std::span<const Tap> taps)
 {
     std::fill_n(sums, count, 0);
     while (!taps.empty()) {
-        std::int32_t magnitude = 0, lowest = 0;
+        double lowest = 0, highest = 0;
         std::size_t group = 0;
         for (; group < taps.size(); ++group) {
-            const auto weight = static_cast<std::int32_t>(taps[group].weight);
-            magnitude += std::abs(weight);
-            if (magnitude > MostInPairs)
+            (taps[group].weight < 0 ? lowest : highest) += taps[group].weight;
+            if (lowest < -128 || highest > 128)
                 break;
-            lowest += 255 * std::min(weight, 0);
         }
-        // Counted from the lowest possible one, the sums are numbers from 0 to 65535.
-        std::uint16_t partial[RunLength];
-        std::fill_n(partial, count, static_cast<std::uint16_t>(-lowest));
-        inBatches(taps.first(group),
-                  [&]<std::size_t n>(const Tap *batch) { addTapsInPairs<n>(partial, count, source, batch); });
+        std::int16_t partial[RunLength];
+        sumProducts<std::int16_t, std::uint8_t>(partial, count, source, taps.first(group));
         for (std::int32_t x = 0; x < count; ++x)
-            sums[x] += partial[x] + lowest;
+            sums[x] += partial[x];
         taps = taps.subspan(group);
     }
 }

@@ -47,8 +47,8 @@ std::optional<PixelType> typeThatHolds(const SumRange &range)
     return std::nullopt;
 }
 
-constexpr std::int64_t SmallImage = 16384; // pixels; below, a second pass doesn't pay
-constexpr std::ptrdiff_t StripBytes = 128 * 1024;
+constexpr std::int64_t SmallImage = 16384;        // pixels; below, a second pass doesn't pay
+constexpr std::ptrdiff_t StripBytes = 256 * 1024; // of the image between the passes: it stays in the cache
 
 } // namespace
 

@@ -19,7 +19,7 @@ bool SumRange::fits(int bits) const
 }
 
 // The loops for sums and for results are chosen apart, so that there needn't be one for every pair of types.
-template <class Sum, void (*Loop)(Sum *, std::int32_t, const RunSource &, std::span<const Tap>), bool pairs>
+template <class Sum, void (*Loop)(Sum *, std::int32_t, const RunSource &, std::span<const Tap>)>
 void ConvolutionPass::choose(PixelType destination)
 {
     sum_ = [](void *sums, std::int32_t count, const RunSource &source, std::span<const Tap> taps) {
@@ -27,7 +27,7 @@ void ConvolutionPass::choose(PixelType destination)
     };
     store_ = visitPixelType(destination, []<class D>() -> decltype(store_) {
         return [](std::byte *pixels, void *sums, std::int32_t count, const Finish &finish) {
-            finishRun<pairs>(reinterpret_cast<D *>(pixels), static_cast<Sum *>(sums), count, finish);
+            finishRun(reinterpret_cast<D *>(pixels), static_cast<Sum *>(sums), count, finish);
         };
     });
 }
@@ -36,24 +36,25 @@ ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, const SumRange &range, b
                                  PixelType destination, const Finish &finish)
     : taps_(std::move(taps)), finish_(finish)
 {
+    if (taps_.empty())
+        taps_.push_back({0, 0, 0}); // a kernel of zeros
+    const bool bytes =
+        std::ranges::all_of(taps_, [](const Tap &tap) { return tap.weight >= -128 && tap.weight <= 127; });
     // The lowest value of a type is left out: its magnitude would be too large.
-    const bool fits16 = integers && range.fits(16) && range.lowest > -32768;
+    const bool fits16 = integers && bytes && range.fits(16) && range.lowest > -32768;
     const bool fits32 = integers && range.fits(32) && range.lowest > -2147483648.0;
-    const bool small = std::ranges::all_of(taps_, [](const Tap &tap) { return std::abs(tap.weight) <= MostInPairs; });
-    if (source == PixelType::U8 && fits16)
-        choose<std::int16_t, sumProductsInPairs, true>(destination);
-    else if (source == PixelType::U8 && fits32 && small)
-        choose<std::int32_t, sumProductsInPairs, true>(destination);
-    else
-        visitPixelType(source, [&]<class S> {
-            if constexpr (std::is_integral_v<S> && sizeof(S) <= 2)
-                if (fits16)
-                    return choose<std::int16_t, sumProducts<std::int16_t, S>, false>(destination);
-            if constexpr (std::is_integral_v<S>)
-                if (fits32)
-                    return choose<std::int32_t, sumProducts<std::int32_t, S>, false>(destination);
-            choose<double, sumProducts<double, S>, false>(destination);
-        });
+    visitPixelType(source, [&]<class S> {
+        if constexpr (std::is_integral_v<S> && sizeof(S) <= 2)
+            if (fits16)
+                return choose<std::int16_t, sumProducts<std::int16_t, S>>(destination);
+        if constexpr (std::is_same_v<S, std::uint8_t>)
+            if (fits32 && bytes)
+                return choose<std::int32_t, sumByGroups>(destination);
+        if constexpr (std::is_integral_v<S>)
+            if (fits32)
+                return choose<std::int32_t, sumProducts<std::int32_t, S>>(destination);
+        choose<double, sumProducts<double, S>>(destination);
+    });
 }
 
 void ConvolutionPass::run(const HostBuffer &destination, const HostBuffer &source) const

@@ -29,7 +29,7 @@ public:
     void run(const HostBuffer &destination, const HostBuffer &source) const;
 
 private:
-    template <class Sum, void (*Loop)(Sum *, std::int32_t, const RunSource &, std::span<const Tap>), bool pairs>
+    template <class Sum, void (*Loop)(Sum *, std::int32_t, const RunSource &, std::span<const Tap>)>
     void choose(PixelType destination);
 
     std::vector<Tap> taps_;

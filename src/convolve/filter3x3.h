@@ -2,7 +2,8 @@
 // give a row of results.
 #pragma once
 
-#include "convolve/store_results.h"
+#include <cstdint>
+#include <type_traits>
 
 namespace pelx::pim {
 

@@ -3,6 +3,9 @@
 
 #include "arith/processor_tier.h"
 #include "convolve/filter3x3.h"
+#include "core/pixel_loop.h"
+
+#include <cstring>
 
 namespace pelx::pim {
 
@@ -10,59 +13,67 @@ namespace {
 
 constexpr std::size_t TileBytes = 4096; // of one row of sums: all that are needed at once stay in the fastest cache
 
-// The sums of a row of the source, from `pixels` on.
-template <bool pairs, class Sum, class S, class Filter>
-void sumAcross(const Filter &filter, const S *pixels, std::int32_t count, Sum *first, Sum *second)
-{
-    const auto sum = [&](std::int32_t x, Sum left, Sum here, Sum right) {
-        const RowSums<Sum> sums = filter.across(left, here, right);
-        first[x] = sums.first;
-        if constexpr (Filter::TwoSums)
-            second[x] = sums.second;
-    };
-    const std::int32_t half = pairs ? count / 2 : 0;
-#pragma GCC ivdep
-    for (std::int32_t x = 0; x < half; ++x) {
-        std::uint16_t before, here, after;
-        std::memcpy(&before, pixels + 2 * x - 1, sizeof before);
-        std::memcpy(&here, pixels + 2 * x, sizeof here);
-        std::memcpy(&after, pixels + 2 * x + 1, sizeof after);
-        sum(x, before & 0xFF, here & 0xFF, here >> 8);
-        sum(half + x, here & 0xFF, here >> 8, after >> 8);
-    }
-#pragma GCC ivdep
-    for (std::int32_t x = 2 * half; x < count; ++x)
-        sum(x, static_cast<Sum>(pixels[x - 1]), static_cast<Sum>(pixels[x]), static_cast<Sum>(pixels[x + 1]));
-}
+// Sums of three rows, of which the oldest gives way to the next one.
+template <class Sum, bool needed>
+struct RowBuffer {
+    // A little apart: rows at a distance of 4096 bytes would compete for the same places in the cache.
+    static constexpr std::size_t Apart = 64 / sizeof(Sum);
+    alignas(64) Sum sums[3][needed ? TileBytes / sizeof(Sum) + Apart : 1] = {};
+
+    Sum *row(std::int32_t y) { return sums[(y + 3) % 3]; }
+};
 
 template <class Sum, class D, class S, class Filter>
 void filterPiece(const HostBuffer &destination, const HostBuffer &source, const Filter &filter)
 {
-    constexpr bool pairs = std::is_same_v<S, std::uint8_t> && std::is_same_v<Sum, std::uint16_t>;
+    using Store = std::conditional_t<std::is_floating_point_v<D>, Wrap, Clamp>;
     constexpr std::int32_t tile = TileBytes / sizeof(Sum);
-    Sum first[3][tile], second[Filter::TwoSums ? 3 : 1][tile];
+    RowBuffer<Sum, true> firsts;
+    RowBuffer<Sum, Filter::TwoSums> seconds;
 
     for (std::int32_t left = 0; left < destination.sizeX; left += tile) {
         const std::int32_t count = std::min(tile, destination.sizeX - left);
-        const auto slot = [](std::int32_t y) { return (y + 3) % 3; };
-        const auto across = [&](std::int32_t y) {
-            sumAcross<pairs>(filter, rowsOf<const S>(source).row(y) + left, count, first[slot(y)],
-                             second[Filter::TwoSums ? slot(y) : 0]);
-        };
-        across(-1);
-        across(0);
-        for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-            across(y + 1);
-            const auto rowAt = [&](std::int32_t row) {
-                return [a = first[slot(row)], b = second[Filter::TwoSums ? slot(row) : 0]](std::int32_t x) {
-                    return RowSums<Sum>{a[x], Filter::TwoSums ? b[x] : Sum{0}};
-                };
+        // A row of sums completes the results of the row above it. Those of the first two are overwritten.
+        for (std::int32_t y = -1; y <= destination.sizeY; ++y) {
+            const S *const pixels = rowsOf<const S>(source).row(y) + left;
+            D *const results = rowsOf<D>(destination).row(std::max(y - 1, 0)) + left;
+            const Sum *const first0 = firsts.row(y - 2), *const first1 = firsts.row(y - 1);
+            const Sum *const second0 = seconds.row(y - 2), *const second1 = seconds.row(y - 1);
+            Sum *const first2 = firsts.row(y), *const second2 = seconds.row(y);
+            const auto result = [=](std::int32_t x, Sum before, Sum here, Sum after) {
+                const RowSums<Sum> below = filter.across(before, here, after);
+                RowSums<Sum> above{first0[x], 0}, middle{first1[x], 0};
+                first2[x] = below.first;
+                if constexpr (Filter::TwoSums) {
+                    above.second = second0[x];
+                    middle.second = second1[x];
+                    second2[x] = below.second;
+                }
+                return Store::template store<D>(filter.template down<S>(above, middle, below));
             };
-            const auto above = rowAt(y - 1), here = rowAt(y), below = rowAt(y + 1);
-            using Store = std::conditional_t<std::is_floating_point_v<D>, Wrap, Clamp>;
-            storeRun<pairs, Store>(rowsOf<D>(destination).row(y) + left, count, [=](std::int32_t x) {
-                return filter.template down<S>(above(x), here(x), below(x));
-            });
+
+            // 8-bit pixels are read and written in pairs, as words: widening them one by one would take longer than all
+            // the rest. The sums of the second pixels stand half a tile behind those of the first ones.
+            std::int32_t half = 0;
+            if constexpr (std::is_same_v<S, std::uint8_t> && sizeof(D) == 1 && sizeof(Sum) == 2) {
+                half = count / 2;
+#pragma GCC ivdep
+                for (std::int32_t x = 0; x < half; ++x) {
+                    std::uint16_t before, pair, after;
+                    std::memcpy(&before, pixels + 2 * x - 1, sizeof before);
+                    std::memcpy(&pair, pixels + 2 * x, sizeof pair);
+                    std::memcpy(&after, pixels + 2 * x + 1, sizeof after);
+                    const D one = result(x, before & 0xFF, pair & 0xFF, pair >> 8);
+                    const D two = result(tile / 2 + x, pair & 0xFF, pair >> 8, after >> 8);
+                    pair = static_cast<std::uint16_t>(static_cast<std::uint8_t>(one) | static_cast<std::uint8_t>(two)
+                                                                                           << 8);
+                    std::memcpy(results + 2 * x, &pair, sizeof pair);
+                }
+            }
+#pragma GCC ivdep
+            for (std::int32_t x = 2 * half; x < count; ++x)
+                results[x] = result(half > 0 ? tile : x, static_cast<Sum>(pixels[x - 1]), static_cast<Sum>(pixels[x]),
+                                    static_cast<Sum>(pixels[x + 1]));
         }
     }
 }

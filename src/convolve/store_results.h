@@ -5,7 +5,6 @@
 #include "core/pixel_loop.h"
 
 #include <bit>
-#include <cstring>
 
 namespace pelx::pim {
 
@@ -67,36 +66,14 @@ inline void divideRun(double *sums, std::int32_t count, const Finish &finish)
             sums[x] = std::floor(sums[x]);
 }
 
-// Writes result(0) ... result(count - 1). `pairs` tells that they stand in the order of pixels that were read in pairs.
-template <bool pairs, class Store, class D, class Result>
-void storeRun(D *pixels, std::int32_t count, Result result)
-{
-    const std::int32_t half = pairs ? count / 2 : 0;
-#pragma GCC ivdep
-    for (std::int32_t x = 0; x < half; ++x) {
-        const D first = Store::template store<D>(result(x)), second = Store::template store<D>(result(half + x));
-        if constexpr (sizeof(D) == 1) {
-            const auto pair =
-                static_cast<std::uint16_t>(static_cast<std::uint8_t>(first) | static_cast<std::uint8_t>(second) << 8);
-            std::memcpy(pixels + 2 * x, &pair, sizeof pair);
-        } else {
-            pixels[2 * x] = first;
-            pixels[2 * x + 1] = second;
-        }
-    }
-#pragma GCC ivdep
-    for (std::int32_t x = 2 * half; x < count; ++x)
-        pixels[x] = Store::template store<D>(result(x));
-}
-
 // Divides the sums, takes their magnitudes where that is asked for, and writes them.
-template <bool pairs, class D, class Sum>
+template <class D, class Sum>
 void finishRun(D *pixels, Sum *sums, std::int32_t count, const Finish &finish)
 {
     if constexpr (std::is_floating_point_v<D> && std::is_integral_v<Sum>) {
         double real[RunLength];
         std::copy_n(sums, count, real);
-        return finishRun<pairs>(pixels, real, count, finish);
+        return finishRun(pixels, real, count, finish);
     } else {
         if (finish.factor != 1)
             divideRun(sums, count, finish);
@@ -107,8 +84,10 @@ void finishRun(D *pixels, Sum *sums, std::int32_t count, const Finish &finish)
         if (finish.absolute)
             for (std::int32_t x = 0; x < count; ++x)
                 sums[x] = static_cast<Sum>(sums[x] < 0 ? -sums[x] : sums[x]);
-        const auto result = [sums](std::int32_t x) { return sums[x]; };
-        finish.clamp ? storeRun<pairs, Clamp>(pixels, count, result) : storeRun<pairs, Wrap>(pixels, count, result);
+        if (finish.clamp)
+            std::transform(sums, sums + count, pixels, Clamp::store<D, Sum>);
+        else
+            std::transform(sums, sums + count, pixels, Wrap::store<D, Sum>);
     }
 }
 

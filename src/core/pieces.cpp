@@ -46,7 +46,10 @@ std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelT
 namespace {
 
 // Converted pieces come in strips that stay in the processor's cache, from one conversion to the next.
-constexpr std::ptrdiff_t StripBytes = 128 * 1024;
+constexpr std::ptrdiff_t StripBytes = 256 * 1024;
+
+// Where the pixels of a work piece start when others lie around them: at a multiple of 64 bytes, like whole images.
+std::int32_t startOf(const Margins &around) { return (around.left + 63) / 64 * 64; }
 
 Margins smallerOf(const Margins &a, const Margins &b)
 {
@@ -150,7 +153,8 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
     for (std::size_t k = 0; k < count_; ++k)
         if (mustConvert(k)) {
             const Margins around = k > 0 ? reach : Margins{};
-            operands_[k].converted = makeWorkPiece(system, sizeX_ + around.across(), rows_ + around.down(), shown[k]);
+            operands_[k].converted =
+                makeWorkPiece(system, startOf(around) + sizeX_ + around.right, rows_ + around.down(), shown[k]);
             operands_[k].converted.piece.wholeDepth = static_cast<std::uint8_t>(depthOf(types[k]));
         }
     row_ = -rows_;
@@ -180,7 +184,7 @@ bool PieceIterator::next()
             operand.piece = operand.converted.piece.part(0, 0, sizeX_, height);
         } else {
             const Margins &reach = surroundings_.reach;
-            operand.piece = operand.converted.piece.part(reach.left, reach.top, sizeX_, height);
+            operand.piece = operand.converted.piece.part(startOf(reach), reach.top, sizeX_, height);
             load(operand);
         }
     }
