@@ -186,6 +186,28 @@ void PimHistogramUnpack(struct CallObject *call);
 #define PIM_STAT_STANDARD_DEVIATION 0x10000000u
 #define PIM_STAT_ALL 0x40000000u /* on its own */
 
+/* Of which pixels: of those that meet one of the conditions above (PIM_IN_RANGE, ...), or one of these. */
+#define PIM_ALL_PIXELS 0
+#define PIM_UNDER_MASK 0x1000 /* `low` names an image of the same size: where it isn't 0 */
+
+/* Integer images cut the limits down to their pixel type: 2.7 acts as 2, and 300 as 44 in an unsigned 8-bit image. */
+void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int32_t condition, double low,
+             double high);
+void PimStatUnpack(struct CallObject *call);
+
+/* What PimProject sums up: the angle at which it looks at the image. */
+#define PIM_COLUMNS 0.0
+#define PIM_ROWS 90.0
+
+/* One sum for each column or each row; further entries become 0. Sums above 4294967295 wrap around. */
+void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle);
+void PimProjectUnpack(struct CallObject *call);
+
+/* Counts the pixels in which two images differ, over their common area. Beside a deeper image, a pixel of a 1-bit image
+ * counts as 0 or as all ones. */
+void PimCountDifference(CoreIdentifier a, CoreIdentifier b, CoreIdentifier count);
+void PimCountDifferenceUnpack(struct CallObject *call);
+
 /* The smallest or largest pixel, or both; with ABS the smallest or largest absolute value. */
 #define PIM_FIND_MAXIMUM 1
 #define PIM_FIND_MINIMUM 2

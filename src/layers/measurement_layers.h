@@ -7,6 +7,11 @@
 namespace pelx::pim {
 
 void HistogramOverPieces(BufferObject &histogram, BufferObject &source);
+void CountDifferenceOverPieces(BufferObject &count, BufferObject &a, BufferObject &b);
+void ProjectOverPieces(BufferObject &projection, BufferObject &source, std::int32_t angle);
+// `mask` is null unless the condition asks for one.
+void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject *mask, std::int32_t selector,
+                    std::int32_t condition, double low, double high);
 
 // Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
 bool serveMeasurementRecord(const CallObject &record);

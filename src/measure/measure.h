@@ -8,4 +8,17 @@ namespace pelx::pim {
 
 void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source);
 
+// The statistics that a selector asks for, over the pixels that meet a condition (1 to 8), over all (0), or over those
+// under a mask, if there is one: 8-bit or packed pixels of which every one but 0 admits the source's.
+constexpr std::int32_t EveryPixel = 0;
+void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBuffer *mask, std::int32_t selector,
+                std::int32_t condition, double low, double high);
+
+// The number of pixels in which two pieces of one size differ: both packed, or of one kind.
+void SelectCountDifference(const HostBuffer &count, const HostBuffer &a, const HostBuffer &b);
+
+// The sums of the columns (angle 0) or of the rows; the piece starts at that row of its image. The results of float
+// images are floats, all others integers.
+void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std::int32_t angle, std::int32_t firstRow);
+
 } // namespace pelx::pim
