@@ -203,6 +203,11 @@ void PimStatUnpack(struct CallObject *call);
 void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle);
 void PimProjectUnpack(struct CallObject *call);
 
+/* Lists the pixels that meet one of the conditions above, row by row, until the result is full. Limits lose their
+ * fractions, unless the image is float. The unused entries of the lists hold -1. */
+void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t condition, double low, double high);
+void PimLocateEventUnpack(struct CallObject *call);
+
 /* Counts the pixels in which two images differ, over their common area. Beside a deeper image, a pixel of a 1-bit image
  * counts as 0 or as all ones. */
 void PimCountDifference(CoreIdentifier a, CoreIdentifier b, CoreIdentifier count);
@@ -218,6 +223,21 @@ void PimCountDifferenceUnpack(struct CallObject *call);
 
 void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which);
 void PimFindExtremeUnpack(struct CallObject *call);
+
+/* Where PimLocatePeak1d looks for peaks: in every row, or in every column. */
+#define PIM_SCAN_ROWS 0x10u
+#define PIM_SCAN_COLUMNS 0x20u
+#define PIM_FRACTION_BITS(n) (0x4000u | (n)) /* may be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7   \
+                                              */
+
+/* Finds the peak of each line: the `width` neighbouring pixels with the largest sum. Their centre of gravity goes into
+ * that row of `positions`, their mean into that of `intensities` unless it is 0; the first line's into the first pixel.
+ * A line has no peak when that mean is below `contrast`: its position is then the highest value that a pixel holds, its
+ * intensity 0. The source has 8 or 16 bits, unsigned. The default control is PIM_SCAN_COLUMNS; `reserved` must be
+ * PIM_DEFAULT. */
+void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentifier intensities, int32_t row,
+                     int32_t width, double contrast, uint32_t control, double reserved);
+void PimLocatePeak1dUnpack(struct CallObject *call);
 
 #if defined(__cplusplus)
 }

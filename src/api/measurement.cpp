@@ -94,6 +94,17 @@ void CountDifferenceWorker(Identifier a, Identifier b, Identifier count, ThreadC
         CountDifferenceOverPieces(*result, *first, *second);
 }
 
+// --- Events ---
+
+void LocateEventWorker(Identifier image, Identifier events, std::int32_t condition, double low, double high,
+                       ThreadContext &context)
+{
+    BufferObject *const source = CoreBufferFromId(context, image);
+    BufferObject *const result = resultFromId(context, events, PIM_EVENT_RESULT);
+    if (source != nullptr && result != nullptr)
+        LocateEventOverPieces(*result, *source, condition, low, high);
+}
+
 // --- Extreme values ---
 
 void FindExtremeWorker(Identifier image, Identifier extremes, std::int32_t which, ThreadContext &context)
@@ -220,4 +231,33 @@ void PimCountDifferenceUnpack(CallObject *call)
     if (served.checking() && (served.buffer(0).bands() != 1 || served.buffer(1).bands() != 1))
         return served.refuse(SeveralBands);
     CountDifferenceWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.context());
+}
+
+void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t condition, double low, double high)
+{
+    if (runDirectly([=](ThreadContext &context) { LocateEventWorker(image, events, condition, low, high, context); }))
+        return;
+    CallMessage("PimLocateEvent", 0x801209, PimLocateEventUnpack)
+        .image(image)
+        .object(PIM_EVENT_RESULT, events)
+        .value(condition)
+        .value(low)
+        .value(high)
+        .run();
+}
+
+void PimLocateEventUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const std::int32_t condition = served.integer(2);
+    const double low = served.number(3), high = served.number(4);
+    if (served.checking()) {
+        if (served.buffer(0).bands() != 1)
+            return served.refuse(SeveralBands);
+        if (condition < PIM_IN_RANGE || condition > PIM_LESS_OR_EQUAL)
+            return served.refuse(BadCondition);
+        if ((condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE) && low > high)
+            return served.refuse(BadLimits);
+    }
+    LocateEventWorker(served.identifier(0), served.identifier(1), condition, low, high, served.context());
 }

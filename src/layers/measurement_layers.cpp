@@ -20,6 +20,11 @@ constexpr PieceLayer<BufferObject &, Word, Word> projectLayer{
 constexpr PieceLayer<BufferObject &, BufferObject *, Word, Word, double, double> statLayer{
     0x80120C, OneImage, Store::Plain, StatDriver, {0, 1, 2, 3, 4, 5, 6}};
 
+constexpr PieceLayer<BufferObject &, Word, double, double, Word> locateEventLayer{
+    0x801209, OneImage, Store::Plain, DispatchLocateEvent, {1, 0, 2, 3, 4, 5}};
+constexpr PieceLayer<BufferObject *, BufferObject &, Word, Word, double, Word> locatePeak1dLayer{
+    0x80120F, OneImage, Store::Plain, DispatchLocatePeak1d, {2, 0, 1, 3, 4, 5, 6}};
+
 // Runs measure(pieces) for every step of a walk whose first buffer is the result. That one is cleared when all memory
 // for the walk is there.
 template <class Measure>
@@ -67,12 +72,29 @@ void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject
                   });
 }
 
+void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int32_t condition, double low, double high)
+{
+    BufferObject *const buffers[] = {&events, &source};
+    measurePieces(OneImage, buffers, [=](PieceIterator &pieces) {
+        locateEventLayer.onPiece(pieces[0], pieces[1], condition, low, high, pieces.row());
+    });
+}
+
+void LocatePeak1dOverPieces(BufferObject &positions, BufferObject *intensities, BufferObject &source,
+                            std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control)
+{
+    const WalkRule withIntensities{{Shown::Fixed, Shown::Fixed, Shown::Own}, true},
+        alone{{Shown::Fixed, Shown::Own}, true};
+    locatePeak1dLayer.overPieces(intensities != nullptr ? withIntensities : alone, positions, intensities, source,
+                                 destinationRow, width, contrast, control);
+}
+
 bool serveMeasurementRecord(const CallObject &record)
 {
     const auto serve = [&](const auto &...layers) {
         return ((record.functionCode == layers.code && (layers.serve(record), true)) || ...);
     };
-    return serve(histogramLayer, countDifferenceLayer, projectLayer, statLayer);
+    return serve(histogramLayer, countDifferenceLayer, projectLayer, statLayer, locateEventLayer, locatePeak1dLayer);
 }
 
 } // namespace pelx::pim

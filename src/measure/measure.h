@@ -21,4 +21,15 @@ void SelectCountDifference(const HostBuffer &count, const HostBuffer &a, const H
 // images are floats, all others integers.
 void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std::int32_t angle, std::int32_t firstRow);
 
+// Lists the pixels that meet a condition (1 to 8) after the events that the result holds already; the piece starts at
+// that row of its image. Positions and values are floats for float images and integers for all others.
+void DispatchLocateEvent(const HostBuffer &events, const HostBuffer &source, std::int32_t condition, double low,
+                         double high, std::int32_t firstRow);
+
+// Finds the peak of each row or column of a whole unsigned 8- or 16-bit image, and writes the positions, and the
+// intensities if there is an image for them, into one row of the destinations. That row and as many entries must exist;
+// the width of a peak is at least 1 and at most that of the lines.
+void DispatchLocatePeak1d(const HostBuffer &positions, const HostBuffer *intensities, const HostBuffer &source,
+                          std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control);
+
 } // namespace pelx::pim

@@ -299,6 +299,67 @@ TEST(Differences, AreCountedBetweenAllTypes)
         });
 }
 
+// --- Events ---
+
+TEST(Events, AreListedInOrderUntilTheResultIsFull)
+{
+    for (const std::int32_t capacity : {5, 40000}) {
+        const Result integers(PIM_EVENT_RESULT, capacity), floats(PIM_EVENT_RESULT_FLOAT, capacity);
+        forEachImage([&](const Image &image, const Picture &picture) {
+            for (std::int32_t condition = PIM_IN_RANGE; condition <= PIM_LESS_OR_EQUAL; ++condition) {
+                const bool isFloat = image.type == CORE_FLOAT_32;
+                const Value low = isFloat ? 0.5L : 0, high = isFloat ? 300.9f : 300;
+                std::vector<Value> x, y, values;
+                for (std::int32_t row = 0; row < picture.height; ++row)
+                    for (std::int32_t column = 0; column < picture.width; ++column)
+                        if (meets(condition, picture.at(column, row), low, high) &&
+                            x.size() < static_cast<std::size_t>(capacity)) {
+                            x.push_back(column);
+                            y.push_back(row);
+                            values.push_back(picture.at(column, row));
+                        }
+                const auto found = static_cast<std::uint32_t>(x.size());
+                for (std::vector<Value> *const list : {&x, &y, &values})
+                    list->resize(static_cast<std::size_t>(capacity), -1);
+
+                const Result &result = isFloat ? floats : integers;
+                PimLocateEvent(image, result, condition, 0.5, 300.9);
+                EXPECT_EQ(result.read<double>(1, PIM_EVENT_COUNT)[0], found) << condition;
+                const auto expectList = [&](std::uint32_t what, const std::vector<Value> &expected) {
+                    std::vector<Value> list;
+                    if (isFloat)
+                        for (const float entry : result.read<float>(capacity, what))
+                            list.push_back(entry);
+                    else
+                        for (const std::uint32_t entry : result.read(capacity, what)) {
+                            const bool large = image.type == CORE_UNSIGNED_32 && list.size() < found;
+                            list.push_back(test::wrapTo(large ? CORE_UNSIGNED_32 : CORE_SIGNED_32, entry));
+                        }
+                    EXPECT_TRUE(list == expected) << condition << ", list " << std::hex << what;
+                };
+                expectList(PIM_EVENT_X, x);
+                expectList(PIM_EVENT_Y, y);
+                expectList(PIM_EVENT_VALUE, values);
+            }
+        });
+    }
+}
+
+TEST(Events, CompareWithLimitsBeyondThePixelType)
+{
+    const Image image(CORE_UNSIGNED_8, 3, 1, {0, 44, 255});
+    const Result result(PIM_EVENT_RESULT, 3);
+    const struct {
+        std::int32_t condition;
+        double limit;
+        std::uint32_t count;
+    } cases[] = {{PIM_LESS, 300, 3}, {PIM_GREATER, -1, 3}, {PIM_GREATER, 300, 0}, {PIM_EQUAL, 300, 0}};
+    for (const auto &asked : cases) {
+        PimLocateEvent(image, result, asked.condition, asked.limit, 0);
+        EXPECT_EQ(result.read(1, PIM_EVENT_COUNT)[0], asked.count) << asked.condition << " " << asked.limit;
+    }
+}
+
 // --- Errors ---
 
 TEST(Measurement, SaysWhatIsWrong)
@@ -307,7 +368,7 @@ TEST(Measurement, SaysWhatIsWrong)
     const CoreIdentifier colour = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 4, 3, CORE_UNSIGNED_8, CORE_IMAGE);
     const Image bits(CORE_ONE_BIT, 4, 3), small(CORE_UNSIGNED_8, 3, 3);
     const Result histogram(PIM_HISTOGRAM_RESULT, 256), extremes(PIM_EXTREME_RESULT, 1), statistic(PIM_STAT_RESULT),
-        projection(PIM_PROJECTION_RESULT, 3), differences(PIM_DIFFERENCE_RESULT);
+        projection(PIM_PROJECTION_RESULT, 3), differences(PIM_DIFFERENCE_RESULT), events(PIM_EVENT_RESULT, 3);
     const auto stat = [&](CoreIdentifier source, std::uint32_t what, std::int32_t condition, double low, double high) {
         return [&, source, what, condition, low, high] { PimStat(source, statistic, what, condition, low, high); };
     };
@@ -331,6 +392,9 @@ TEST(Measurement, SaysWhatIsWrong)
         {"no mask", stat(image, PIM_STAT_SUM, PIM_UNDER_MASK, 0, 0), 3, 5},
         {"slanting projection", [&] { PimProject(image, projection, 45); }, 6, 1},
         {"short projection", [&] { PimProject(image, projection, PIM_COLUMNS); }, 6, 8},
+        {"events of bands", [&] { PimLocateEvent(colour, events, PIM_LESS, 0, 0); }, 44, 4},
+        {"events without condition", [&] { PimLocateEvent(image, events, PIM_ALL_PIXELS, 0, 0); }, 6, 1},
+        {"events between no limits", [&] { PimLocateEvent(image, events, PIM_IN_RANGE, 2, 1); }, 6, 1},
         {"difference of bands", [&] { PimCountDifference(image, colour, differences); }, 44, 4},
         {"two extremes", [&] { PimFindExtreme(image, extremes, PIM_FIND_BOTH); }, 6, 8},
     };
