@@ -159,7 +159,20 @@ void PimGetResultUnpack(struct CallObject *call);
 void PimGetResult1d(CoreIdentifier result, int32_t first, int32_t count, uint32_t what, void *values);
 void PimGetResult1dUnpack(struct CallObject *call);
 
-/* Frees a result. */
+/* What PimInquire tells of a result. */
+#define PIM_RESULT_ENTRIES 0u /* of events: how many there is room for */
+#define PIM_RESULT_KIND 1u    /* without what marks a FLOAT kind */
+#define PIM_RESULT_SYSTEM 1001u
+#define PIM_RESULT_SYSTEM_TYPE 1023u   /* 1000 for the host */
+#define PIM_RESULT_TYPE 5010u          /* of the entries: CORE_UNSIGNED_32 or CORE_FLOAT_32 */
+#define PIM_RESULT_ADDRESS 0x80000000u /* of the entries in memory */
+
+/* Tells something of a result or a processing context (below), and writes it to `answer` unless that is null: as an
+ * int32_t, with PIM_AS_DOUBLE added as a double, and an address as a pointer. */
+int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer);
+void PimInquireUnpack(struct CallObject *call);
+
+/* Frees a result or a processing context; does nothing when `object` is 0. */
 void PimFree(CoreIdentifier object);
 void PimFreeUnpack(struct CallObject *call);
 
@@ -227,8 +240,9 @@ void PimFindExtremeUnpack(struct CallObject *call);
 /* Where PimLocatePeak1d looks for peaks: in every row, or in every column. */
 #define PIM_SCAN_ROWS 0x10u
 #define PIM_SCAN_COLUMNS 0x20u
-#define PIM_FRACTION_BITS(n) (0x4000u | (n)) /* may be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7   \
-                                              */
+#define PIM_FRACTION_BITS(n)                                                                                           \
+    (0x4000u | (n)) /* may be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7                            \
+                     */
 
 /* Finds the peak of each line: the `width` neighbouring pixels with the largest sum. Their centre of gravity goes into
  * that row of `positions`, their mean into that of `intensities` unless it is 0; the first line's into the first pixel.
@@ -238,6 +252,53 @@ void PimFindExtremeUnpack(struct CallObject *call);
 void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentifier intensities, int32_t row,
                      int32_t width, double contrast, uint32_t control, double reserved);
 void PimLocatePeak1dUnpack(struct CallObject *call);
+
+/* --- Processing contexts: settings that an operation keeps between calls ------------------------------------------ */
+
+#define PIM_DEINTERLACE_CONTEXT 0x40000000u
+#define PIM_THRESHOLD_CONTEXT 0x80000000u
+
+/* Makes a context of that kind with everything at its default. Returns its identifier, or 0, and writes it to
+ * `contextId` unless that is null. `control` must be PIM_DEFAULT; a context belongs to no system. */
+CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, CoreIdentifier *contextId);
+void PimAllocUnpack(struct CallObject *call);
+
+/* Sets one of the settings below; PIM_DEFAULT unsets it. PimInquire tells what is set, PIM_DEFAULT if nothing is, and
+ * with PIM_DEFAULT added to the setting what its default is. */
+void PimControl(CoreIdentifier context, uint32_t setting, double value);
+void PimControlUnpack(struct CallObject *call);
+
+/* Settings of a deinterlacing context. */
+#define PIM_DEINTERLACE_METHOD 2u
+#define PIM_DEINTERLACE_BLEND 0x20        /* the average of both fields */
+#define PIM_DEINTERLACE_INTERPOLATE 0x21  /* one field, its gaps interpolated; the default */
+#define PIM_DEINTERLACE_SPLIT 0x22        /* two frames, one from each field */
+#define PIM_DEINTERLACE_BLEND_MOTION 0x23 /* the same three, only where something moved */
+#define PIM_DEINTERLACE_INTERPOLATE_MOTION 0x24
+#define PIM_DEINTERLACE_SPLIT_MOTION 0x25
+#define PIM_DEINTERLACE_KEPT_FIELD 3u       /* the field that is interpolated: 1 (first row) or 2, the default */
+#define PIM_DEINTERLACE_SPLIT_ORDER 4u      /* 2, the default: the frame of field 1 comes first; 1: that of field 2 */
+#define PIM_DEINTERLACE_MOTION_FRAMES 5u    /* so many frames are compared to find motion; 2 is the default */
+#define PIM_DEINTERLACE_MOTION_THRESHOLD 6u /* pixels that differ by more have moved; 0, the default, finds none */
+#define PIM_DEINTERLACE_REFERENCE 7u        /* the rebuilt frame among them: its number from 0, or one of these */
+#define PIM_FIRST_FRAME (-2147483647)
+#define PIM_MIDDLE_FRAME (-2147483646) /* the default */
+#define PIM_LAST_FRAME (-2147483645)
+#define PIM_DEINTERLACE_OUTPUT 8u
+#define PIM_OUTPUT_FRAMES (-9999)       /* the default */
+#define PIM_OUTPUT_MOTION (-9997)       /* an image of where something moved */
+#define PIM_DEINTERLACE_FIRST_SOURCE 9u /* the source frame of the first result, counted from 0, the default */
+
+/* Settings of a threshold context: a pixel is compared with the range of grey levels around it. */
+#define PIM_THRESHOLD_MODE 0x21u       /* 1, the default; 2 closes all settings but the last two */
+#define PIM_THRESHOLD_MIN_CONTRAST 10u /* the window grows until its range is that large; 20 is the default */
+#define PIM_THRESHOLD_START_SIZE 11u   /* the window reaches so far from its centre at first; 1 is the default */
+#define PIM_THRESHOLD_MAX_SIZE 12u     /* and so far at most; 7 is the default. Set the start size before. */
+#define PIM_THRESHOLD_PERCENT 13u /* how far from both ends of half the range pixels are clear; 33 is the default */
+#define PIM_THRESHOLD_STEPS                                                                                            \
+    14u /* what is written: 1 the threshold of each pixel, 2 the difference from it, 3,                                \
+         * the default, whether the pixel is above it */
+#define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
 #if defined(__cplusplus)
 }

@@ -35,32 +35,45 @@ struct ValueRange {
 template <class T, class Formula, class Filter>
 ValueRange rangeOfValues(const HostBuffer &piece, Formula valueOf, Filter filter)
 {
-    // The compiler spreads a plain search among integers over vector lanes by itself. All others are many searches
-    // side by side.
-    constexpr std::int32_t searches = std::is_integral_v<T> && std::is_same_v<Filter, NoFilter> ? 1 : 256;
     using Value = std::remove_cvref_t<std::invoke_result_t<Formula, T>>;
     constexpr Value top = std::numeric_limits<Value>::max(), bottom = std::numeric_limits<Value>::lowest();
-    std::array<Value, searches> lowest, highest;
-    lowest.fill(top);
-    highest.fill(bottom);
-
     const auto rows = rowsOf<const T>(piece);
-    for (std::int32_t y = 0; y < piece.sizeY; ++y) {
-        const auto admits = filter(y);
-        for (std::int32_t first = 0; first < piece.sizeX; first += searches) {
-            const T *const pixels = rows.row(y) + first;
-            const std::int32_t count = std::min(searches, piece.sizeX - first);
-#pragma GCC ivdep
-            for (std::int32_t k = 0; k < count; ++k) {
-                const Value value = valueOf(pixels[k]);
-                const bool admitted = admits(pixels[k], first + k);
-                lowest[k] = admitted & (value < lowest[k]) ? value : lowest[k];
-                highest[k] = admitted & (value > highest[k]) ? value : highest[k];
+
+    if constexpr (std::is_integral_v<T> && std::is_same_v<Filter, NoFilter>) {
+        // The compiler spreads this search over vector lanes by itself.
+        Value lowest = top, highest = bottom;
+        for (std::int32_t y = 0; y < piece.sizeY; ++y) {
+            const T *const row = rows.row(y);
+            for (std::int32_t x = 0; x < piece.sizeX; ++x) {
+                const Value value = valueOf(row[x]);
+                lowest = std::min(lowest, value);
+                highest = std::max(highest, value);
             }
         }
+        return {static_cast<double>(lowest), static_cast<double>(highest)};
+    } else {
+        // All others are many searches side by side.
+        constexpr std::int32_t searches = 256;
+        std::array<Value, searches> lowest, highest;
+        lowest.fill(top);
+        highest.fill(bottom);
+        for (std::int32_t y = 0; y < piece.sizeY; ++y) {
+            const auto admits = filter(y);
+            for (std::int32_t first = 0; first < piece.sizeX; first += searches) {
+                const T *const pixels = rows.row(y) + first;
+                const std::int32_t count = std::min(searches, piece.sizeX - first);
+#pragma GCC ivdep
+                for (std::int32_t k = 0; k < count; ++k) {
+                    const Value value = valueOf(pixels[k]);
+                    const bool admitted = admits(pixels[k], first + k);
+                    lowest[k] = admitted & (value < lowest[k]) ? value : lowest[k];
+                    highest[k] = admitted & (value > highest[k]) ? value : highest[k];
+                }
+            }
+        }
+        return {static_cast<double>(*std::ranges::min_element(lowest)),
+                static_cast<double>(*std::ranges::max_element(highest))};
     }
-    return {static_cast<double>(*std::ranges::min_element(lowest)),
-            static_cast<double>(*std::ranges::max_element(highest))};
 }
 
 // The range of the pixels of a piece, which is not packed, and that of their absolute values.

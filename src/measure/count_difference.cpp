@@ -1,6 +1,7 @@
 // Counting the pixels in which two images differ.
 #include "measure/measure.h"
 
+#include "arith/processor_tier.h"
 #include "core/packed_bits.h"
 #include "core/pixel_loop.h"
 
@@ -18,6 +19,17 @@ bool differ(A a, B b)
         return a != b;
     else
         return std::cmp_not_equal(a, b);
+}
+
+// The tier that takes two pieces; the count is the same on all.
+Tier tierFor(const HostBuffer &result, const HostBuffer &a, const HostBuffer &b)
+{
+    const HostBuffer *const sources[] = {&a, &b};
+    if (isFloat(a.type))
+        return result.system->capabilities.sse && a.sizeX > 16 && a.sizeX < 1 << 26 ? Tier::Extended : Tier::Portable;
+    const std::int32_t limit = a.depth() + b.depth() == 16 ? 2040 : 262140;
+    const bool fits = isSigned(a.type) == isSigned(b.type) && (isInteger32(a.type) || a.sizeX < limit);
+    return fits && !isBinary(a.type) && CanUseMmx(result, sources) ? Tier::Mmx : Tier::Portable;
 }
 
 std::uint32_t differingBits(const BitRow &a, const BitRow &b, std::int32_t sizeX)
@@ -53,6 +65,7 @@ void SelectCountDifference(const HostBuffer &result, const HostBuffer &a, const 
             anyBits ? unsignedOf(a.type) : a.type, anyBits ? unsignedOf(b.type) : b.type);
     }
     *rowsOf<std::uint32_t>(result).row(0) += count;
+    recordTier(tierFor(result, a, b));
 }
 
 } // namespace pelx::pim
