@@ -9,21 +9,28 @@ namespace pelx::pim {
 
 namespace {
 
-constexpr WalkRule OneImage{{Shown::Fixed, Shown::Alike}};
+// A result stands beside every piece of the images.
+constexpr WalkRule OneImage{{Shown::Fixed, Shown::Alike}},
+    TwoImages{{Shown::Fixed, Shown::AlikeMask, Shown::AlikeMask}},
+    TwoBitImages{{Shown::Fixed, Shown::Packed, Shown::Packed}}, ImageAndMask{{Shown::Fixed, Shown::Alike, Shown::Own}},
+    ImageAndDeepMask{{Shown::Fixed, Shown::Alike, Shown::Packed}};
 
 using Word = std::int32_t;
 constexpr PieceLayer<BufferObject &> histogramLayer{0x801206, OneImage, Store::Plain, DispatchHistogram, {1, 0}};
 constexpr PieceLayer<BufferObject &, BufferObject &> countDifferenceLayer{
-    0x80120A, OneImage, Store::Plain, SelectCountDifference, {1, 2, 0}};
+    0x80120A, TwoImages, Store::Plain, SelectCountDifference, {1, 2, 0}};
 constexpr PieceLayer<BufferObject &, Word, Word> projectLayer{
     0x801207, OneImage, Store::Plain, DispatchProject, {1, 0, 2, 3}};
 constexpr PieceLayer<BufferObject &, BufferObject *, Word, Word, double, double> statLayer{
-    0x80120C, OneImage, Store::Plain, StatDriver, {0, 1, 2, 3, 4, 5, 6}};
-
+    0x80120C, ImageAndMask, Store::Plain, StatDriver, {0, 1, 2, 3, 4, 5, 6}};
 constexpr PieceLayer<BufferObject &, Word, double, double, Word> locateEventLayer{
     0x801209, OneImage, Store::Plain, DispatchLocateEvent, {1, 0, 2, 3, 4, 5}};
+
+// A search for peaks needs its image whole, and leaves most of its destinations as they are.
+constexpr WalkRule IntoOneImage{{Shown::Fixed, Shown::Own}, true},
+    IntoTwoImages{{Shown::Fixed, Shown::Fixed, Shown::Own}, true};
 constexpr PieceLayer<BufferObject *, BufferObject &, Word, Word, double, Word> locatePeak1dLayer{
-    0x80120F, OneImage, Store::Plain, DispatchLocatePeak1d, {2, 0, 1, 3, 4, 5, 6}};
+    0x80120F, IntoTwoImages, Store::Plain, DispatchLocatePeak1d, {2, 0, 1, 3, 4, 5, 6}};
 
 // Runs measure(pieces) for every step of a walk whose first buffer is the result. That one is cleared when all memory
 // for the walk is there.
@@ -47,9 +54,8 @@ void HistogramOverPieces(BufferObject &histogram, BufferObject &source)
 
 void CountDifferenceOverPieces(BufferObject &count, BufferObject &a, BufferObject &b)
 {
-    const Shown images = isBinary(a.type()) && isBinary(b.type()) ? Shown::Packed : Shown::AlikeMask;
     BufferObject *const buffers[] = {&count, &a, &b};
-    measurePieces({{Shown::Fixed, images, images}}, buffers,
+    measurePieces(isBinary(a.type()) && isBinary(b.type()) ? TwoBitImages : TwoImages, buffers,
                   [](PieceIterator &pieces) { countDifferenceLayer.onPiece(pieces[0], pieces[1], pieces[2]); });
 }
 
@@ -64,9 +70,9 @@ void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject
                     std::int32_t condition, double low, double high)
 {
     BufferObject *const buffers[] = {&statistics, &source, mask};
-    const bool bytes = mask != nullptr && depthOf(mask->type()) == 8;
-    measurePieces({{Shown::Fixed, Shown::Alike, bytes ? Shown::Own : Shown::Packed}},
-                  std::span(buffers, mask != nullptr ? 3 : 2), [&](PieceIterator &pieces) {
+    const bool deep = mask != nullptr && depthOf(mask->type()) != 8;
+    measurePieces(deep ? ImageAndDeepMask : ImageAndMask, std::span(buffers, mask != nullptr ? 3 : 2),
+                  [&](PieceIterator &pieces) {
                       statLayer.onPiece(pieces[0], pieces[1], mask != nullptr ? &pieces[2] : nullptr, selector,
                                         condition, low, high);
                   });
@@ -83,9 +89,7 @@ void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int3
 void LocatePeak1dOverPieces(BufferObject &positions, BufferObject *intensities, BufferObject &source,
                             std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control)
 {
-    const WalkRule withIntensities{{Shown::Fixed, Shown::Fixed, Shown::Own}, true},
-        alone{{Shown::Fixed, Shown::Own}, true};
-    locatePeak1dLayer.overPieces(intensities != nullptr ? withIntensities : alone, positions, intensities, source,
+    locatePeak1dLayer.overPieces(intensities != nullptr ? IntoTwoImages : IntoOneImage, positions, intensities, source,
                                  destinationRow, width, contrast, control);
 }
 

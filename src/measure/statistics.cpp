@@ -202,7 +202,7 @@ void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBu
         const auto add = [&](auto filter) {
             addStatistics<T>(record, source, static_cast<std::uint32_t>(selector), filter);
         };
-        if (condition == EveryPixel)
+        if (condition == PIM_ALL_PIXELS)
             return add(NoFilter());
         if (mask != nullptr) {
             MaskRows rows(*mask);

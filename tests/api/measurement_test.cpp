@@ -407,4 +407,21 @@ TEST(Measurement, SaysWhatIsWrong)
     CoreBufFree(colour);
 }
 
+TEST(Measurement, StaysInItsResultWhenNobodyChecks)
+{
+    const Image image(CORE_UNSIGNED_8, 3000, 200);
+    CoreBufClear(image, 1);
+    const Result projection(PIM_PROJECTION_RESULT, 5), extremes(PIM_EXTREME_RESULT, 1), statistic(PIM_STAT_RESULT);
+    CoreControl(CORE_CHECK_ARGUMENTS, 0);
+    PimProject(image, projection, PIM_COLUMNS);
+    EXPECT_EQ(projection.read(5), std::vector<std::uint32_t>(5, 200));
+    PimProject(image, projection, PIM_ROWS);
+    EXPECT_EQ(projection.read(5), std::vector<std::uint32_t>(5, 3000));
+    PimFindExtreme(image, extremes, PIM_FIND_BOTH);
+    EXPECT_EQ(extremes.read(1)[0], 1u);
+    PimStat(image, statistic, PIM_STAT_ALL, 9, 0, 0);
+    EXPECT_EQ(statistic.read<double>(1, PIM_STAT_COUNT)[0], 0);
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
+}
+
 } // namespace

@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <thread>
 
 namespace {
@@ -132,6 +133,48 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     PimArith(200, there, resultThere, PIM_CONST_SUB);
     PimArith(200, there, resultHere, PIM_CONST_SUB);
     EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+}
+
+TEST(AnotherSystem, MeasuresImagesOfBoth)
+{
+    const SecondSystem second;
+    const Image here(CORE_UNSIGNED_8, 30, 10), there(second.place, CORE_SIGNED_16, 30, 10);
+    const Image mask(CORE_ONE_BIT, 30, 10), positions(CORE_UNSIGNED_16, 30, 1);
+    const Image positionsThere(second.place, CORE_UNSIGNED_16, 30, 1);
+    here.put(randomPicture(here.type, 30, 10, 1));
+    there.put(randomPicture(there.type, 30, 10, 2));
+    mask.put(randomPicture(mask.type, 30, 10, 3));
+    const struct {
+        std::uint32_t kind, what;
+        std::function<void(CoreIdentifier)> measure;
+    } cases[] = {
+        {PIM_HISTOGRAM_RESULT, PIM_ENTRIES, [&](CoreIdentifier result) { PimHistogram(here, result); }},
+        {PIM_DIFFERENCE_RESULT, PIM_ENTRIES, [&](CoreIdentifier result) { PimCountDifference(here, there, result); }},
+        {PIM_PROJECTION_RESULT, PIM_ENTRIES, [&](CoreIdentifier result) { PimProject(here, result, PIM_ROWS); }},
+        {PIM_EVENT_RESULT, PIM_EVENT_X, [&](CoreIdentifier result) { PimLocateEvent(there, result, PIM_LESS, 0, 0); }},
+        {PIM_STAT_RESULT, PIM_STAT_MEAN,
+         [&](CoreIdentifier result) { PimStat(there, result, PIM_STAT_ALL, PIM_GREATER, 0, 0); }},
+        {PIM_STAT_RESULT, PIM_STAT_SUM_OF_SQUARES,
+         [&](CoreIdentifier result) { PimStat(here, result, PIM_STAT_ALL, PIM_UNDER_MASK, mask, 0); }},
+    };
+    for (const auto &measurement : cases) {
+        std::vector<double> values[2];
+        for (const bool remote : {false, true}) {
+            const CoreIdentifier result =
+                PimAllocResult(remote ? second.place.identifier : CORE_HOST_SYSTEM, 256, measurement.kind, nullptr);
+            SecondSystem::received = 0;
+            measurement.measure(result);
+            EXPECT_EQ(SecondSystem::received, remote) << "the result's system does the work";
+            values[remote].resize(256);
+            PimGetResult(result, measurement.what | PIM_AS_DOUBLE, values[remote].data());
+            PimFree(result);
+        }
+        EXPECT_EQ(values[0], values[1]) << std::hex << measurement.kind;
+        EXPECT_NE(values[0], std::vector<double>(256)) << std::hex << measurement.kind;
+    }
+    PimLocatePeak1d(here, positions, 0, 0, 3, 0, PIM_SCAN_COLUMNS, PIM_DEFAULT);
+    PimLocatePeak1d(here, positionsThere, 0, 0, 3, 0, PIM_SCAN_COLUMNS, PIM_DEFAULT);
+    EXPECT_EQ(positions.pixels(), positionsThere.pixels());
 }
 
 TEST(AnotherSystem, MayTakeImageMinusConstantAsThePublicCall)
