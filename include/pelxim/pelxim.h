@@ -17,6 +17,8 @@ extern "C" {
  * with the message that the first one sends. Applications don't call the second. */
 struct CallObject;
 
+#define PIM_DEFAULT 0x10000000u /* in place of a word that an operation lets choose: its usual value */
+
 /* --- Arithmetic: destination = a (operation) b --------------------------------------------------------------------
  *
  * Results that the destination can't hold wrap around, or are clamped when PIM_SATURATE is added to one of the words
@@ -63,6 +65,24 @@ struct CallObject;
 /* An image operand is its identifier, written as a number: PimArith(image, 10, result, PIM_ADD_CONST). */
 void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
 void PimArithUnpack(struct CallObject *call);
+
+/* --- Arithmetic with several operands ------------------------------------------------------------------------------
+ *
+ * Each operation ends with a division by a power of two: 0.25, 0.5, 1, 2, 4, ... It gives the exact value, rounded to an
+ * integer unless an image is float; add PIM_SATURATE to clamp results that the destination can't hold instead of
+ * wrapping them around. Integer images cut the fractions off the other constants: 2.7 acts as 2. No image may be 1-bit,
+ * and the sources must be all signed or all unsigned, unless one of them is float.
+ */
+#define PIM_DIFFERENCE_TIMES 0x0u /* (image1 - image2) x image3 / constant4 */
+#define PIM_BLEND 0x1u            /* image3 + (image1 - image3) / constant2 */
+#define PIM_SCALE_OFFSET 0x2u     /* (image1 x constant2 + constant3) / constant4 */
+#define PIM_WEIGHTED_SUM 0x4u     /* (image1 x constant2 + image3 x constant4) / constant5 */
+
+/* `operand1` to `operand5` are what the operation's formula names, each an image's identifier or a constant; operands
+ * that it doesn't name are ignored. `flag` must be PIM_DEFAULT. */
+void PimArithMultiple(double operand1, double operand2, double operand3, double operand4, double operand5,
+                      CoreIdentifier destination, uint32_t operation, uint32_t flag);
+void PimArithMultipleUnpack(struct CallObject *call);
 
 #if defined(__cplusplus)
 }
