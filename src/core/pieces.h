@@ -18,6 +18,7 @@ enum class Shown : std::uint8_t {
     Uniform,   // as Alike, but all equally deep, and the sources in one type: signed when the first of them is
     Packed,    // as packed 1-bit pixels; of other images every pixel but 0 is a 1
     Own,       // in its own type
+    Unpacked,  // in its own type, but 1-bit pixels as integers, 0 and 1
     Fixed      // as it is, at its own size, beside every piece of the others: tables, kernels, results
 };
 
