@@ -28,7 +28,7 @@ struct CallObject;
  * The divisions marked (f) give fixed-point numbers: they shift a left before they divide it, by 16 bits for a 32-bit
  * destination and by 8 for others, so that 1 / 2 is 128. They take no float images and no 1-bit destination.
  *
- * A pixel divided by a pixel of 0 is undefined: 0 or all ones in integers, infinite, NaN or -1 in float images.
+ * A division by a pixel of 0 gives 0 or all ones, in float images infinity, NaN or -1.
  */
 #define PIM_SATURATE 0x2000u
 

@@ -3,7 +3,6 @@
 #include "arith/constant_operand.h"
 #include "arith/processor_tier.h"
 
-#include "core/pixel_copy.h"
 #include "core/pixel_formulas.h"
 
 #include <cstring>
@@ -52,34 +51,6 @@ void divide(const HostBuffer &destination, Dividend dividend, Divisor divisor, P
     recordTier(tier);
 }
 
-// The same for unsigned 8-bit images, but for the last columns, whose number it returns. Four pixels stay in one 32-bit
-// number, where shifts reach them: widening and packing them would take longer than the divisions.
-std::int32_t divideBytes(const HostBuffer &destination, const HostBuffer &dividend, const HostBuffer &divisor,
-                         Tier tier)
-{
-    const std::uint32_t byZero = tier == Tier::Portable ? 0xFF : 0;
-    const std::int32_t words = destination.sizeX / 4;
-    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-        std::byte *const result = rowsOf<std::byte>(destination).row(y);
-        const std::byte *const a = rowsOf<std::byte>(dividend).row(y), *const b = rowsOf<std::byte>(divisor).row(y);
-#pragma GCC ivdep
-        for (std::ptrdiff_t word = 0; word < words; ++word) {
-            std::uint32_t dividends = 0, divisors = 0, quotients = 0;
-            std::memcpy(&dividends, a + 4 * word, 4);
-            std::memcpy(&divisors, b + 4 * word, 4);
-            for (int shift = 0; shift < 32; shift += 8) {
-                const auto x = static_cast<std::int32_t>(dividends >> shift & 0xFF);
-                const auto y = static_cast<std::int32_t>(divisors >> shift & 0xFF);
-                const float quotient = static_cast<float>(x) / static_cast<float>(std::max(y, 1));
-                quotients |= (y == 0 ? byZero : static_cast<std::uint32_t>(static_cast<std::int32_t>(quotient)))
-                             << shift;
-            }
-            std::memcpy(result + 4 * word, &quotients, 4);
-        }
-    }
-    return destination.sizeX % 4;
-}
-
 template <class Prepare>
 void divideImages(const HostBuffer &destination, const HostBuffer &dividend, const HostBuffer &divisor, Prepare prepare,
                   Tier tier)
@@ -88,13 +59,39 @@ void divideImages(const HostBuffer &destination, const HostBuffer &dividend, con
         false,
         [&]<class, class D, class A, class B> {
             // 32-bit integers of different signs are divided as unsigned ones.
-            constexpr bool asUnsigned = widest<A, B> == 4 && !std::is_same_v<A, B>;
-            using Dividend = std::conditional_t<asUnsigned, std::uint32_t, A>;
-            using Divisor = std::conditional_t<asUnsigned, std::uint32_t, B>;
+            using Dividend = std::conditional_t<widest<A, B> == 4, Common<A, B>, A>;
+            using Divisor = std::conditional_t<widest<A, B> == 4, Common<A, B>, B>;
             divide<D, Divide::Number<A, B>>(destination, rowsOf<Dividend>(dividend), rowsOf<Divisor>(divisor), prepare,
                                             tier);
         },
         destination.type, dividend.type, divisor.type);
+}
+
+// The common case, unsigned 8-bit images. Four pixels stay in one 32-bit number, where shifts reach them: to widen and
+// pack them takes longer than to divide.
+void divideBytes(const HostBuffer &destination, const HostBuffer &dividend, const HostBuffer &divisor, Tier tier)
+{
+    const std::uint32_t byZero = tier == Tier::Portable ? 0xFF : 0;
+    const std::int32_t rest = destination.sizeX % 4, inWords = destination.sizeX - rest;
+    for (std::int32_t row = 0; row < destination.sizeY; ++row) {
+        std::byte *const result = rowsOf<std::byte>(destination).row(row);
+        const std::byte *const a = rowsOf<std::byte>(dividend).row(row), *const b = rowsOf<std::byte>(divisor).row(row);
+#pragma GCC ivdep
+        for (std::int32_t x = 0; x < inWords; x += 4) {
+            std::uint32_t dividends = 0, divisors = 0, quotients = 0;
+            std::memcpy(&dividends, a + x, 4);
+            std::memcpy(&divisors, b + x, 4);
+            for (int shift = 0; shift < 32; shift += 8) {
+                const int above = dividends >> shift & 0xFF, below = divisors >> shift & 0xFF;
+                const int quotient =
+                    static_cast<int>(static_cast<float>(above) / static_cast<float>(std::max(below, 1)));
+                quotients |= (below == 0 ? byZero : static_cast<std::uint32_t>(quotient)) << shift;
+            }
+            std::memcpy(result + x, &quotients, 4);
+        }
+    }
+    const auto lastColumns = [=](const HostBuffer &piece) { return piece.part(inWords, 0, rest, piece.sizeY); };
+    divideImages(lastColumns(destination), lastColumns(dividend), lastColumns(divisor), Unchanged{}, tier);
 }
 
 template <class Prepare>
@@ -128,11 +125,10 @@ void DispatchDivImages(const HostBuffer &destination, const HostBuffer &dividend
 {
     const bool hasKernel = isFloat(destination.type) || (destination.depth() < 32 && !isSigned(destination.type));
     const Tier tier = chooseDivisionTier(destination, {&dividend, &divisor}, hasKernel);
-    if (destination.type != PixelType::U8 || dividend.type != PixelType::U8 || divisor.type != PixelType::U8)
-        return divideImages(destination, dividend, divisor, Unchanged{}, tier);
-    const std::int32_t rest = divideBytes(destination, dividend, divisor, tier), x = destination.sizeX - rest;
-    const auto lastColumns = [&](const HostBuffer &piece) { return piece.part(x, 0, rest, destination.sizeY); };
-    divideImages(lastColumns(destination), lastColumns(dividend), lastColumns(divisor), Unchanged{}, tier);
+    if (destination.type == PixelType::U8 && dividend.type == PixelType::U8 && divisor.type == PixelType::U8)
+        divideBytes(destination, dividend, divisor, tier);
+    else
+        divideImages(destination, dividend, divisor, Unchanged{}, tier);
 }
 
 void DispatchDivImagesShifted(const HostBuffer &destination, const HostBuffer &dividend, const HostBuffer &divisor)
