@@ -71,6 +71,8 @@ public:
     }
     std::int32_t integer(std::int32_t index) const { return static_cast<std::int32_t>(call_[index].integer); }
     Identifier identifier(std::int32_t index) const { return static_cast<Identifier>(call_[index].integer); }
+
+    // What an argument names that was registered as a buffer or as memory.
     const BufferObject &buffer(std::int32_t index) const { return *call_[index].object->asBuffer(); }
     template <class T>
     T *memory(std::int32_t index) const

@@ -121,4 +121,14 @@ constexpr T narrowConstant(double value)
         return static_cast<T>(TruncateToInt(value));
 }
 
+// The number that such a pixel holds. A float pixel is not rounded to single precision yet.
+inline double narrowConstant(PixelType type, double value)
+{
+    if (isBinary(type))
+        return value != 0;
+    return visitPixelType(type, [=]<class T> {
+        return std::is_floating_point_v<T> ? value : static_cast<double>(narrowConstant<T>(value));
+    });
+}
+
 } // namespace pelx

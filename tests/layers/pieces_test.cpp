@@ -118,21 +118,32 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     EXPECT_EQ(SecondSystem::received, 0) << "the destination's system does the work";
     EXPECT_EQ(resultHere.pixels(), sumOf(here.get(), there.get(), CORE_SIGNED_16).pixels);
 
-    for (const std::uint32_t word : {PIM_SUB, PIM_MUL | PIM_SATURATE, PIM_XOR, PIM_NOR}) {
+    for (const std::uint32_t word :
+         {PIM_SUB, PIM_MUL | PIM_SATURATE, PIM_ABS_DIFF, PIM_DIV_SHIFTED, PIM_MIN, PIM_XOR, PIM_NOR}) {
         SecondSystem::received = 0;
         PimArith(here, there, resultThere, word);
         PimArith(here, there, resultHere, word);
         EXPECT_EQ(SecondSystem::received, 1);
         EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
     }
-    for (const std::uint32_t word : {PIM_ADD_CONST, PIM_SUB_CONST, PIM_SUB_CONST | PIM_SATURATE, PIM_OR_CONST}) {
+    for (const std::uint32_t word : {PIM_ADD_CONST, PIM_SUB_CONST, PIM_SUB_CONST | PIM_SATURATE, PIM_MAX_CONST,
+                                     PIM_DIV_CONST_SHIFTED, PIM_OR_CONST}) {
         PimArith(here, 200, resultThere, word);
         PimArith(here, 200, resultHere, word);
         EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
     }
-    PimArith(200, there, resultThere, PIM_CONST_SUB);
-    PimArith(200, there, resultHere, PIM_CONST_SUB);
-    EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+    const auto bothWays = [&](auto run) {
+        run(resultThere);
+        run(resultHere);
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+    };
+    bothWays(
+        [&](CoreIdentifier to) { PimArithMultiple(here, there, there, 2, 0, to, PIM_DIFFERENCE_TIMES, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 4, there, 0, 0, to, PIM_BLEND, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, 7, 2, 0, to, PIM_SCALE_OFFSET, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, there, 5, 8, to, PIM_WEIGHTED_SUM, PIM_DEFAULT); });
+    for (const std::uint32_t word : {PIM_CONST_SUB, PIM_CONST_DIV})
+        bothWays([&](CoreIdentifier to) { PimArith(200, there, to, word); });
 }
 
 TEST(AnotherSystem, MeasuresImagesOfBoth)
