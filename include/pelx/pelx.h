@@ -33,6 +33,7 @@ typedef uint32_t CoreIdentifier;
 /* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
 
 #define CORE_IMAGE 0x4u
+#define CORE_LOOK_UP_TABLE 0x40000u /* a row of entries: entry v is what becomes of a pixel v */
 
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 

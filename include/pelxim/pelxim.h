@@ -64,6 +64,17 @@ struct CallObject;
 void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
 void PimArithUnpack(struct CallObject *call);
 
+/* --- Point operations: what becomes of a pixel depends on that pixel alone ----------------------------------------
+ *
+ * Results are rounded and clamped to the destination's type.
+ */
+
+/* destination = table[source]. The table is a buffer of the kind CORE_LOOK_UP_TABLE, of any pixel type; pixels beyond
+ * it take its last entry. A signed pixel counts as the unsigned one with the same bits: -1 looks up entry 255 or 65535.
+ */
+void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
+void PimLutMapUnpack(struct CallObject *call);
+
 #if defined(__cplusplus)
 }
 #endif

@@ -69,6 +69,7 @@ public:
         return isDouble(index) ? call_[index].number : static_cast<double>(call_[index].integer);
     }
     std::int32_t integer(std::int32_t index) const { return static_cast<std::int32_t>(call_[index].integer); }
+    Identifier identifier(std::int32_t index) const { return static_cast<Identifier>(call_[index].integer); }
 
     // The rules are tested only while the thread's check mode is on. The first that fails ends the call.
     bool checking() const { return context().checking(); }

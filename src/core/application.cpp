@@ -21,7 +21,7 @@ constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the 
 constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory for the pixels of a buffer"};
 constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
 
-constexpr std::uint64_t BufferKinds = CORE_IMAGE;
+constexpr std::uint64_t BufferKinds = CORE_IMAGE | CORE_LOOK_UP_TABLE;
 
 // The frame of every function below: one call, whose failed allocations become an error.
 template <class Work>

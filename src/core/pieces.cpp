@@ -27,6 +27,8 @@ std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelT
     for (std::size_t k = 0; k < types.size(); ++k) {
         if (rule.shown[k] == Shown::Packed)
             shown[k] = PixelType::Binary;
+        else if (rule.shown[k] == Shown::Unpacked)
+            shown[k] = unpackedOf(types[k]);
         else if (!alike(k))
             shown[k] = types[k];
         else if (anyFloat)

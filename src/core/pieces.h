@@ -17,6 +17,7 @@ enum class Shown : std::uint8_t {
     AlikeMask, // the same, but a 1-bit image comes as 0 and all ones, for bitwise operations
     Packed,    // as packed 1-bit pixels; of other images every pixel but 0 is a 1
     Own,       // in its own type
+    Unpacked,  // in its own type, but 1-bit pixels as integers, 0 and 1
     Fixed      // as it is, at its own size, beside every piece of the others: tables, kernels, results
 };
 

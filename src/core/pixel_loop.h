@@ -94,4 +94,16 @@ struct Clamp {
     }
 };
 
+// Rounds to the nearest integer, then clamps.
+struct Nearest {
+    template <class T, class Value>
+    static constexpr T store(Value value)
+    {
+        if constexpr (std::is_floating_point_v<Value> && !std::is_floating_point_v<T>)
+            return Clamp::store<T>(std::nearbyint(static_cast<double>(value)));
+        else
+            return Clamp::store<T>(value);
+    }
+};
+
 } // namespace pelx

@@ -34,6 +34,10 @@ constexpr PixelType unsignedOf(PixelType type)
     return isSigned(type) ? static_cast<PixelType>(static_cast<int>(type) - 1) : type;
 }
 
+// The type in which formulas see such pixels: packed ones as integers, 0 and 1. Of what is written there, every value
+// but 0 becomes a 1, so it must not be clamped at 0.
+constexpr PixelType unpackedOf(PixelType type) { return isBinary(type) ? PixelType::S32 : type; }
+
 constexpr std::optional<PixelType> pixelTypeFromWord(std::uint32_t word)
 {
     for (int type = 0; type <= static_cast<int>(PixelType::Binary); ++type)

@@ -7,6 +7,7 @@ namespace pelx {
 
 // What an identifier can name. A kind is one bit, so that an operation can say which kinds it takes.
 constexpr std::uint64_t ImageKind = 0x4;
+constexpr std::uint64_t LookUpTableKind = 0x40000;
 
 class BufferObject;
 

@@ -77,14 +77,15 @@ Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY)
 {
 }
 
-Image::Image(OnSystem system, std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY)
+Image::Image(OnSystem system, std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, std::uint64_t kind)
     : type(pixelType), width(sizeX), height(sizeY),
-      identifier_(CoreBufAlloc2d(system.identifier, sizeX, sizeY, type, CORE_IMAGE))
+      identifier_(CoreBufAlloc2d(system.identifier, sizeX, sizeY, type, kind))
 {
 }
 
-Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, std::vector<Value> pixels)
-    : Image(pixelType, sizeX, sizeY)
+Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, std::vector<Value> pixels,
+             std::uint64_t kind)
+    : Image(OnSystem{CORE_HOST_SYSTEM}, pixelType, sizeX, sizeY, kind)
 {
     put({sizeX, sizeY, std::move(pixels)});
 }

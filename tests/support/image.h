@@ -41,8 +41,10 @@ struct OnSystem {
 class Image {
 public:
     Image(std::uint32_t type, std::int32_t width, std::int32_t height);
-    Image(OnSystem system, std::uint32_t type, std::int32_t width, std::int32_t height);
-    Image(std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels);
+    Image(OnSystem system, std::uint32_t type, std::int32_t width, std::int32_t height,
+          std::uint64_t kind = CORE_IMAGE);
+    Image(std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels,
+          std::uint64_t kind = CORE_IMAGE);
     Image(const Image &parent, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height);
     ~Image();
     Image(const Image &) = delete;
