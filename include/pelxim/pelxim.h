@@ -17,6 +17,8 @@ extern "C" {
  * with the message that the first one sends. Applications don't call the second. */
 struct CallObject;
 
+#define PIM_DEFAULT 0x10000000u /* in place of a word that an operation lets choose: its usual value */
+
 /* --- Arithmetic: destination = a (operation) b --------------------------------------------------------------------
  *
  * Results that the destination can't hold wrap around, or are clamped when PIM_SATURATE is added to one of the words
@@ -74,6 +76,25 @@ void PimArithUnpack(struct CallObject *call);
  */
 void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
 void PimLutMapUnpack(struct CallObject *call);
+
+/* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
+
+/* Which pixels touch. */
+#define PIM_FOUR_NEIGHBOURS 0x10u  /* those that share a side */
+#define PIM_EIGHT_NEIGHBOURS 0x20u /* those that share a corner, too */
+
+/* Which pixels make up the regions: one of these is added to the word above. */
+#define PIM_LABEL_NONZERO 0x200u /* all but 0 */
+#define PIM_LABEL_MARKED                                                                                               \
+    0x1000u /* those with all bits set (255, 65535, -1); the others keep their values. Acts like                       \
+               PIM_LABEL_NONZERO on float images and when source and destination differ in depth. */
+
+/* Numbers the connected regions of the source from 1 and writes each region's number into its pixels; the rest is 0.
+ * PIM_DEFAULT stands for PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO. An 8-bit destination takes up to 254 regions, a
+ * 16-bit one up to 65534; with more the error is (30, 1), and those that go beyond share the highest number. Regions
+ * are numbered in the order of their first pixels, row by row. */
+void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control);
+void PimLabelUnpack(struct CallObject *call);
 
 #if defined(__cplusplus)
 }

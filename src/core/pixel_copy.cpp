@@ -34,7 +34,7 @@ void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool 
 {
     visitPixelType(destination.type, [&]<class D> {
         const auto rows = rowsOf<D>(destination);
-        const D one = allOnes ? narrowConstant<D>(isFloat(destination.type) ? 1 : -1) : D{1};
+        const D one = allOnes ? AllOnes<D> : D{1};
         for (std::int32_t y = 0; y < destination.sizeY; ++y) {
             D *const pixels = rows.row(y);
             for (std::int32_t x = 0; x < destination.sizeX; x += 32) {

@@ -3,6 +3,7 @@
 
 #include "core/buffer_operations.h"
 #include "layers/arithmetic_layers.h"
+#include "layers/label_across_pieces.h"
 
 namespace pelx::pim {
 
@@ -17,7 +18,7 @@ void ServeKernelRecord(const CallObject &record)
 {
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, false);
-    else if (!serveArithmeticRecord(record))
+    else if (!serveArithmeticRecord(record) && !serveLabelRecord(record))
         record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
 }
 

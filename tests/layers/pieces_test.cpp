@@ -132,6 +132,9 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     PimArith(200, there, resultThere, PIM_CONST_SUB);
     PimArith(200, there, resultHere, PIM_CONST_SUB);
     EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+    PimLabel(here, resultThere, PIM_FOUR_NEIGHBOURS);
+    PimLabel(here, resultHere, PIM_FOUR_NEIGHBOURS);
+    EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
 }
 
 TEST(AnotherSystem, MayTakeImageMinusConstantAsThePublicCall)
