@@ -77,6 +77,90 @@ void PimArithUnpack(struct CallObject *call);
 void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
 void PimLutMapUnpack(struct CallObject *call);
 
+/* --- Results: where measurements put their numbers -----------------------------------------------------------------
+ *
+ * A measurement writes into a result object, from which the numbers are read as often as needed. It replaces what the
+ * result held before.
+ */
+
+/* Kinds of results, and what their entries are. For float images take the kinds with FLOAT, for all others those
+ * without: projections and events come in the numbers of their image. */
+#define PIM_HISTOGRAM_RESULT 0x2000u  /* entry v: the pixels of value v */
+#define PIM_STAT_RESULT 0x1000u       /* the statistics of PimStat, however many entries are asked for */
+#define PIM_PROJECTION_RESULT 0x4000u /* one sum for each column or row */
+#define PIM_PROJECTION_RESULT_FLOAT 0xC0004000u
+#define PIM_EXTREME_RESULT 0x10000u /* the values of PimFindExtreme, the smaller one first */
+#define PIM_EXTREME_RESULT_FLOAT 0xC0010000u
+#define PIM_EVENT_RESULT 0x8000u /* room for so many events */
+#define PIM_EVENT_RESULT_FLOAT 0xC0008000u
+#define PIM_DIFFERENCE_RESULT 0x20000u /* one entry: the number of pixels that differ */
+
+/* Makes a result of that kind with so many entries. The default system is the host. Returns its identifier, or 0, and
+ * writes it to `result` unless that is null. */
+CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t kind, CoreIdentifier *result);
+void PimAllocResultUnpack(struct CallObject *call);
+
+/* What to read: of statistics one of the PIM_STAT names below, of events one of these, of all other results the
+ * entries. */
+#define PIM_ENTRIES 0x0u
+#define PIM_EVENT_COUNT 0x5u /* how many were found; a single number */
+#define PIM_EVENT_X 0x3400u
+#define PIM_EVENT_Y 0x4400u
+#define PIM_EVENT_VALUE 0x0u
+
+/* Plus the form in which the numbers are wanted. Without one, statistics are doubles; all other entries are 32-bit
+ * integers or, of the FLOAT kinds, floats. */
+#define PIM_AS_INT32 0x40000u
+#define PIM_AS_FLOAT 0x80000u
+#define PIM_AS_DOUBLE 0x100000u
+
+/* Reads all values of that sort into an array. With a null array the read is put off: the next PimGetResult with an
+ * array reads what was put off before, in that order and without gaps, and then its own values. */
+void PimGetResult(CoreIdentifier result, uint32_t what, void *values);
+void PimGetResultUnpack(struct CallObject *call);
+
+/* The same for `count` values from the one numbered `first`, counted from 0. Its reads are put off on their own. */
+void PimGetResult1d(CoreIdentifier result, int32_t first, int32_t count, uint32_t what, void *values);
+void PimGetResult1dUnpack(struct CallObject *call);
+
+/* Frees a result. */
+void PimFree(CoreIdentifier object);
+void PimFreeUnpack(struct CallObject *call);
+
+/* --- Measurement: of images with one band --------------------------------------------------------------------------
+ *
+ * A 1-bit image counts as 0 and 1.
+ */
+
+/* Counts the pixels of each value. Negative values count as the unsigned numbers with the same bits (-1 of an 8-bit
+ * image as 255), floats without their fraction. Values without an entry are left out. */
+void PimHistogram(CoreIdentifier image, CoreIdentifier histogram);
+void PimHistogramUnpack(struct CallObject *call);
+
+/* What PimStat measures: one of these, or several joined with |. */
+#define PIM_STAT_COUNT 0x3F1u /* the number of pixels; always there */
+#define PIM_STAT_MINIMUM 0x2000000u
+#define PIM_STAT_MAXIMUM 0x4000000u
+#define PIM_STAT_MINIMUM_ABS 0x200000u /* of the absolute values */
+#define PIM_STAT_MAXIMUM_ABS 0x800000u
+#define PIM_STAT_SUM 0x4000u
+#define PIM_STAT_SUM_ABS 0x8u
+#define PIM_STAT_SUM_OF_SQUARES 0x400u
+#define PIM_STAT_MEAN 0x8000000u
+#define PIM_STAT_STANDARD_DEVIATION 0x10000000u
+#define PIM_STAT_ALL 0x40000000u /* on its own */
+
+/* The smallest or largest pixel, or both; with ABS the smallest or largest absolute value. */
+#define PIM_FIND_MAXIMUM 1
+#define PIM_FIND_MINIMUM 2
+#define PIM_FIND_BOTH 3 /* two entries */
+#define PIM_FIND_MINIMUM_ABS 4
+#define PIM_FIND_MAXIMUM_ABS 5
+#define PIM_FIND_BOTH_ABS 9
+
+void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which);
+void PimFindExtremeUnpack(struct CallObject *call);
+
 /* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
 
 /* Which pixels touch. */
@@ -85,14 +169,13 @@ void PimLutMapUnpack(struct CallObject *call);
 
 /* Which pixels make up the regions: one of these is added to the word above. */
 #define PIM_LABEL_NONZERO 0x200u /* all but 0 */
-#define PIM_LABEL_MARKED                                                                                               \
-    0x1000u /* those with all bits set (255, 65535, -1); the others keep their values. Acts like                       \
-               PIM_LABEL_NONZERO on float images and when source and destination differ in depth. */
+#define PIM_LABEL_MARKED 0x1000u /* those with all bits set (255, 65535, -1); the others keep their values */
 
 /* Numbers the connected regions of the source from 1 and writes each region's number into its pixels; the rest is 0.
  * PIM_DEFAULT stands for PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO. An 8-bit destination takes up to 254 regions, a
  * 16-bit one up to 65534; with more the error is (30, 1), and those that go beyond share the highest number. Regions
- * are numbered in the order of their first pixels, row by row. */
+ * are numbered in the order of their first pixels, row by row. PIM_LABEL_MARKED acts like PIM_LABEL_NONZERO on float
+ * images and when source and destination differ in depth. */
 void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control);
 void PimLabelUnpack(struct CallObject *call);
 

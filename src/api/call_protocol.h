@@ -42,6 +42,7 @@ public:
     CallMessage &image(Identifier identifier) { return object(ImageKind, identifier); }
     CallMessage &value(std::int32_t number) { return add(Argument::of(number)); }
     CallMessage &value(double number) { return add(Argument::of(number)); }
+    CallMessage &memory(void *address) { return add(Argument::memory(address)); } // to be read or written
 
     void run() { deliver(call_); }
 
@@ -70,6 +71,12 @@ public:
     }
     std::int32_t integer(std::int32_t index) const { return static_cast<std::int32_t>(call_[index].integer); }
     Identifier identifier(std::int32_t index) const { return static_cast<Identifier>(call_[index].integer); }
+    const BufferObject &buffer(std::int32_t index) const { return *call_[index].object->asBuffer(); }
+    template <class T>
+    T *memory(std::int32_t index) const
+    {
+        return static_cast<T *>(call_[index].pointer);
+    }
 
     // The rules are tested only while the thread's check mode is on. The first that fails ends the call.
     bool checking() const { return context().checking(); }
