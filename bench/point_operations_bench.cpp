@@ -17,6 +17,7 @@ CoreIdentifier randomTable()
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), table = randomTable();
 
 const bool registered[] = {
+    bench::inCopies("clip", 2, [] { PimClip(source, result, PIM_OUT_OF_RANGE, 50, 200, 50, 200); }),
     bench::inCopies("look-up mapping", 13, [] { PimLutMap(source, result, table); }),
 };
 

@@ -68,14 +68,50 @@ void PimArithUnpack(struct CallObject *call);
 
 /* --- Point operations: what becomes of a pixel depends on that pixel alone ----------------------------------------
  *
- * Results are rounded and clamped to the destination's type.
+ * Results are rounded and clamped to the destination's type, but for those of PimShift.
  */
+
+/* Conditions on a pixel v, with the limits low and high. All but the first two look at low alone. */
+#define PIM_IN_RANGE 1     /* low <= v <= high */
+#define PIM_OUT_OF_RANGE 2 /* v < low or v > high */
+#define PIM_EQUAL 3
+#define PIM_NOT_EQUAL 4
+#define PIM_GREATER 5
+#define PIM_LESS 6
+#define PIM_GREATER_OR_EQUAL 7
+#define PIM_LESS_OR_EQUAL 8
+
+/* Replaces the pixels that meet the condition by writeLow, and copies the others. Only PIM_OUT_OF_RANGE uses writeHigh:
+ * for the pixels above the range. So PimClip(a, b, PIM_OUT_OF_RANGE, 10, 99, 10, 99) limits pixels to 10 .. 99. */
+void PimClip(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high,
+             double writeLow, double writeHigh);
+void PimClipUnpack(struct CallObject *call);
 
 /* destination = table[source]. The table is a buffer of the kind CORE_LOOK_UP_TABLE, of any pixel type; pixels beyond
  * it take its last entry. A signed pixel counts as the unsigned one with the same bits: -1 looks up entry 255 or 65535.
  */
 void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
 void PimLutMapUnpack(struct CallObject *call);
+
+/* destination = source x 2^count: shifts the bits of every pixel to the left, or to the right when count is below 0.
+ * What the destination can't hold is cut off at the top; of float pixels the integer part is shifted. */
+void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count);
+void PimShiftUnpack(struct CallObject *call);
+
+/* How PimResize finds the value of a pixel: one of these. */
+#define PIM_NEAREST 0x40       /* the nearest pixel of the source */
+#define PIM_BILINEAR 0x8       /* between the nearest 2 x 2 */
+#define PIM_BICUBIC 0x10       /* between the nearest 4 x 4 */
+#define PIM_AVERAGE 0x20       /* the average of all that it covers; scales are at most 1 */
+#define PIM_BEST 0x4           /* in each direction PIM_AVERAGE to shrink the image, PIM_BICUBIC to enlarge it */
+
+#define PIM_CLEAR_OUTSIDE 0x80 /* may be added: clears the destination beyond the scaled source; else it stays */
+
+#define PIM_FIT (-1.0) /* as a scale: what makes the source as large as the destination */
+
+/* Scales the source into the destination, from its top left corner on: 0.5 halves, 2 doubles the size. */
+void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, int32_t mode);
+void PimResizeUnpack(struct CallObject *call);
 
 /* --- Results: where measurements put their numbers -----------------------------------------------------------------
  *

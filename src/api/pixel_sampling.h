@@ -2,18 +2,13 @@
 // double precision, neither clamped nor rounded.
 #pragma once
 
+#include "core/cubic_weight.h"
+
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
 
 namespace pelx::pim {
-
-// The weight of a pixel at a distance from 0 to 2; the four weights of a position add up to 1.
-constexpr double cubicWeight(double distance)
-{
-    const double d = distance;
-    return d <= 1 ? (d - 2) * d * d + 1 : 4 - ((d - 5) * d + 8) * d;
-}
 
 // The pixels of columns left to left + 3 and rows top to top + 3, weighted by their distance from (x, y). Pitches count
 // pixels.

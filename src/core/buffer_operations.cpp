@@ -137,22 +137,35 @@ void divideByConstant(BufferObject &destination, BufferObject &source, double co
     });
 }
 
+// destination = formula(source as an integer), for every combination of types.
+template <class Formula>
+void shift(BufferObject &destination, BufferObject &source, Formula formula)
+{
+    overPieces(WalkRule::all(Shown::Unpacked), destination, source, false,
+               [formula](const HostBuffer &to, const HostBuffer &from) {
+                   visitPixelType(to.type, [&]<class D> {
+                       visitPixelType(from.type, [&]<class S> {
+                           using Narrow = std::conditional_t<std::is_signed_v<S>, std::int32_t, std::uint32_t>;
+                           using Integer = std::conditional_t<anyFloat<D, S>, std::int64_t, Narrow>;
+                           forEachPixel<D>(
+                               to, [formula](S value) { return static_cast<D>(formula(Wrap::store<Integer>(value))); },
+                               rowsOf<S>(from));
+                       });
+                   });
+               });
+}
+
 void shiftLeft(BufferObject &destination, BufferObject &source, std::int32_t bits)
 {
-    overPieces(Arithmetic, destination, source, false, [=](const HostBuffer &to, const HostBuffer &from) {
-        transform(to, from, [bits]<class D, class S>(S value) {
-            return static_cast<D>(bits < 32 ? static_cast<std::uint32_t>(Wrap::store<Bits<S>>(value)) << bits : 0u);
-        });
-    });
+    if (bits < 32)
+        shift(destination, source, [bits](auto value) { return value << bits; });
+    else
+        shift(destination, source, [](auto) { return 0; });
 }
 
 void shiftRight(BufferObject &destination, BufferObject &source, std::int32_t bits)
 {
-    overPieces(Arithmetic, destination, source, false, [=](const HostBuffer &to, const HostBuffer &from) {
-        transform(to, from, [bits = std::min(bits, 31)]<class D, class S>(S value) {
-            return static_cast<D>(Wrap::store<Bits<S>>(value) >> bits);
-        });
-    });
+    shift(destination, source, [bits = std::min(bits, 31)](auto value) { return value >> bits; });
 }
 
 void addConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)

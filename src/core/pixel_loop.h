@@ -94,12 +94,14 @@ struct Clamp {
     }
 };
 
-// Rounds to the nearest integer, then clamps.
+// Rounds to the nearest integer, then clamps. Float pixels take any value as it is.
 struct Nearest {
     template <class T, class Value>
     static constexpr T store(Value value)
     {
-        if constexpr (std::is_floating_point_v<Value> && !std::is_floating_point_v<T>)
+        if constexpr (std::is_floating_point_v<T>)
+            return static_cast<T>(value);
+        else if constexpr (std::is_floating_point_v<Value>)
             return Clamp::store<T>(std::nearbyint(static_cast<double>(value)));
         else
             return Clamp::store<T>(value);

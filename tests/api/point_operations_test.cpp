@@ -16,6 +16,78 @@ Value nearest(std::uint32_t type, Value value)
     return test::clampTo(type, test::isFloat(type) ? value : std::nearbyint(value));
 }
 
+// Runs a point operation on every pair of types and compares its pixels with expected(source type, destination type,
+// pixel).
+template <class Run, class Expected>
+void checkAllTypes(const std::string &name, Run run, Expected expected)
+{
+    for (const std::uint32_t from : test::AllTypes)
+        for (const std::uint32_t to : test::AllTypes) {
+            test::check({name,
+                         {from},
+                         to,
+                         [&](const auto &sources, CoreIdentifier destination) { run(sources[0], destination); },
+                         [&](const auto &sources, int x, int y) { return expected(from, to, sources[0].at(x, y)); }});
+            if (testing::Test::HasFatalFailure())
+                return;
+        }
+}
+
+// --- Clipping ---
+
+bool meets(int condition, Value v, Value low, Value high)
+{
+    switch (condition) {
+    case PIM_IN_RANGE: return low <= v && v <= high;
+    case PIM_OUT_OF_RANGE: return v < low || v > high;
+    case PIM_EQUAL: return v == low;
+    case PIM_NOT_EQUAL: return v != low;
+    case PIM_GREATER: return v > low;
+    case PIM_LESS: return v < low;
+    case PIM_GREATER_OR_EQUAL: return v >= low;
+    default: return v <= low;
+    }
+}
+
+TEST(Clipping, IsExactForAllTypes)
+{
+    // Also limits between pixels and limits that the pixels of some types never reach.
+    constexpr struct {
+        double low, high, writeLow, writeHigh;
+    } cases[] = {{0, 1, 1, 0},     {-20, 99.5, -7, 300}, {1, 1, 2.6, 0},
+                 {127, 255, 5, 6}, {300, 70000, 5, 6},   {-300, -200, 5, 6}};
+    CoreControl(CORE_CHECK_ARGUMENTS, 0); // 1-bit images take more than the checks let through
+    for (const auto &c : cases)
+        for (int condition = PIM_IN_RANGE; condition <= PIM_LESS_OR_EQUAL; ++condition) {
+            checkAllTypes(
+                "condition " + std::to_string(condition) + " with " + std::to_string(c.low),
+                [&](CoreIdentifier source, CoreIdentifier destination) {
+                    PimClip(source, destination, condition, c.low, c.high, c.writeLow, c.writeHigh);
+                },
+                [&](std::uint32_t, std::uint32_t to, Value pixel) {
+                    if (!meets(condition, pixel, c.low, c.high))
+                        return nearest(to, pixel);
+                    const bool above = condition == PIM_OUT_OF_RANGE && pixel > c.high;
+                    return nearest(to, above ? c.writeHigh : c.writeLow);
+                });
+            if (HasFatalFailure())
+                break;
+        }
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
+}
+
+TEST(Clipping, TreatsWhatIsNoNumberByTheRules)
+{
+    const Value infinity = std::numeric_limits<Value>::infinity();
+    const test::Image source(CORE_FLOAT_32, 3, 1, {-infinity, std::nanl(""), infinity}), result(CORE_FLOAT_32, 3, 1);
+    PimClip(source, result, PIM_OUT_OF_RANGE, 0, 1, 0, 1);
+    EXPECT_EQ(result.pixels()[0], 0);
+    EXPECT_TRUE(std::isnan(result.pixels()[1]));
+    EXPECT_EQ(result.pixels()[2], 1);
+    PimClip(source, result, PIM_NOT_EQUAL, infinity, 0, 7, 0);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{7, 7, infinity}));
+}
+
 // --- Look-up mapping ---
 
 // The entry that a pixel names.
@@ -35,29 +107,150 @@ TEST(LookUpMapping, IsExactForAllTypes)
         for (Value &value : values)
             value = test::randomPixel(tableType, random);
         const test::Image table(tableType, entries, 1, values, CORE_LOOK_UP_TABLE);
-        for (const std::uint32_t from : test::AllTypes)
-            for (const std::uint32_t to : test::AllTypes) {
-                test::check({std::string("look-up table of ") + test::nameOf(tableType),
-                             {from},
-                             to,
-                             [&](const auto &sources, CoreIdentifier destination) {
-                                 PimLutMap(sources[0], destination, table);
-                             },
-                             [&](const auto &sources, int x, int y) {
-                                 return nearest(to, values[entryOf(from, sources[0].at(x, y), entries)]);
-                             }});
-                if (HasFatalFailure())
-                    return;
-            }
+        checkAllTypes(
+            std::string("table of ") + test::nameOf(tableType),
+            [&](CoreIdentifier source, CoreIdentifier destination) { PimLutMap(source, destination, table); },
+            [&](std::uint32_t from, std::uint32_t to, Value pixel) {
+                return nearest(to, values[entryOf(from, pixel, entries)]);
+            });
+        if (HasFatalFailure())
+            return;
     }
 }
 
-TEST(LookUpMapping, TakesATableOnly)
+// --- Shifting ---
+
+TEST(Shifting, IsExactForAllTypes)
 {
-    const test::Image image(CORE_UNSIGNED_8, 2, 1, {1, 2});
-    PimLutMap(image, image, image);
-    EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_KIND);
-    EXPECT_EQ(image.pixels(), (std::vector<Value>{1, 2}));
+    for (const int count : {-40, -31, -9, -1, 0, 1, 7, 31, 32}) {
+        checkAllTypes(
+            "shift by " + std::to_string(count),
+            [&](CoreIdentifier source, CoreIdentifier destination) { PimShift(source, destination, count); },
+            [&](std::uint32_t from, std::uint32_t to, Value pixel) -> Value {
+                if (count == 0)
+                    return test::wrapTo(to, pixel);
+                if (count > 31 || (from == CORE_ONE_BIT && to == CORE_ONE_BIT))
+                    return 0;
+                const Value shifted = std::floor(std::ldexp(std::trunc(pixel), std::max(count, -31)));
+                return to == CORE_ONE_BIT ? test::wrapTo(CORE_SIGNED_32, shifted) != 0 : test::wrapTo(to, shifted);
+            });
+        if (HasFatalFailure())
+            return;
+    }
+}
+
+// --- Scaling ---
+
+TEST(Scaling, CopiesExactlyByAFactorOf1)
+{
+    for (const int mode : {std::int32_t{PIM_DEFAULT}, PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC, PIM_AVERAGE, PIM_BEST}) {
+        checkAllTypes(
+            "mode " + std::to_string(mode),
+            [&](CoreIdentifier source, CoreIdentifier destination) {
+                PimResize(source, destination, 1, PIM_FIT, mode);
+            },
+            [&](std::uint32_t, std::uint32_t to, Value pixel) { return nearest(to, pixel); });
+        if (HasFatalFailure())
+            return;
+    }
+}
+
+TEST(Scaling, InterpolatesBetweenPixelCentres)
+{
+    using Pixels = std::vector<Value>;
+    const struct {
+        const char *name;
+        Pixels source;
+        double scale;
+        int mode;
+        Pixels result;
+    } cases[] = {
+        {"nearest, up", {1, 2}, 3, PIM_NEAREST, {1, 1, 1, 2, 2, 2}},
+        {"nearest, down", {1, 2, 3, 4, 5, 6}, 1 / 3.0, PIM_NEAREST, {2, 5}},
+        {"bilinear, up", {0, 100}, 2, PIM_BILINEAR, {0, 25, 75, 100}},
+        {"bicubic, up, with overshoot", {0, 0, 200, 200}, 2, PIM_BICUBIC, {0, 0, 0, 50, 150, 228, 209, 200}},
+        {"average", {1, 2, 10, 20, 5}, 0.5, PIM_AVERAGE, {2, 15}},
+        {"average of parts", {30, 60, 90, 0, 0, 0, 70}, 3 / 7.0, PIM_AVERAGE, {51, 26, 30}},
+        {"best, down", {1, 3, 10, 20}, 0.5, PIM_BEST, {2, 15}},
+        {"best, up", {0, 0, 200, 200}, 2, PIM_BEST, {0, 0, 0, 50, 150, 228, 209, 200}},
+        {"smaller than a pixel", {1, 2, 6}, 0.1, PIM_AVERAGE, {3}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto size = static_cast<int>(c.source.size());
+        Pixels kept = c.result, cleared = c.result;
+        kept.resize(10, 9);
+        cleared.resize(10, 0);
+
+        const test::Image row(CORE_UNSIGNED_8, size, 1, c.source), wide(CORE_UNSIGNED_8, 10, 1, Pixels(10, 9));
+        PimResize(row, wide, c.scale, 1, c.mode);
+        EXPECT_EQ(wide.pixels(), kept);
+        PimResize(row, wide, c.scale, 1, c.mode | PIM_CLEAR_OUTSIDE);
+        EXPECT_EQ(wide.pixels(), cleared);
+
+        const test::Image column(CORE_UNSIGNED_8, 1, size, c.source), high(CORE_UNSIGNED_8, 1, 10, Pixels(10, 9));
+        PimResize(column, high, 1, c.scale, c.mode);
+        EXPECT_EQ(high.pixels(), kept);
+    }
+}
+
+TEST(Scaling, WorksInPlaceAndBandByBand)
+{
+    const CoreIdentifier colours = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 4, 1, CORE_UNSIGNED_8, CORE_IMAGE);
+    const std::uint8_t pixels[] = {1, 2, 3, 4, 50, 60, 70, 80};
+    std::uint8_t result[8];
+    CoreBufPut2d(colours, pixels);
+    PimResize(colours, colours, 2, 1, PIM_NEAREST);
+    CoreBufGet2d(colours, result);
+    CoreBufFree(colours);
+    EXPECT_EQ(std::vector(result, result + 8), (std::vector<std::uint8_t>{1, 1, 2, 2, 50, 50, 60, 60}));
+}
+
+// --- Errors ---
+
+TEST(PointOperations, SayWhatIsWrongAndLeaveTheDestination)
+{
+    const test::Image bytes(CORE_UNSIGNED_8, 2, 1, {1, 2}), bits(CORE_ONE_BIT, 2, 1, {1, 0});
+    const test::Image result(CORE_UNSIGNED_8, 2, 1, {3, 4});
+    const struct {
+        std::function<void()> call;
+        int number, subNumber;
+    } cases[] = {
+        {[&] { PimClip(bytes, result, 0, 0, 0, 0, 0); }, 6, 1},
+        {[&] { PimClip(bytes, result, 9, 0, 0, 0, 0); }, 6, 1},
+        {[&] { PimClip(bits, result, PIM_EQUAL, 0.5, 0, 0, 0); }, 6, 1},
+        {[&] { PimClip(bytes, bits, PIM_EQUAL, 1, 0, 0, 255); }, 6, 1},
+        {[&] { PimClip(bytes, result, PIM_IN_RANGE, 10, 5, 0, 0); }, 6, 1},
+        {[&] { PimClip(bytes, result, PIM_EQUAL, 10, 5, 0, 0); }, 0, 0},
+        {[&] { PimLutMap(bytes, result, bytes); }, CORE_ERROR_KIND, 3},
+        {[&] { PimResize(bytes, result, 0.0001, 1, PIM_NEAREST); }, 6, 9},
+        {[&] { PimResize(bytes, result, 1, 10000, PIM_NEAREST); }, 6, 9},
+        {[&] { PimResize(bytes, result, std::nan(""), 1, PIM_NEAREST); }, 6, 9},
+        {[&] { PimResize(bytes, result, 1, 2, PIM_AVERAGE); }, 6, 9},
+        {[&] { PimResize(bytes, result, 1, 1, PIM_AVERAGE | PIM_BICUBIC); }, 37, 6},
+        {[&] { PimResize(bytes, result, 1, 1, 0); }, 37, 6},
+        {[&] { PimShift(bytes, 0, 1); }, CORE_ERROR_IDENTIFIER, 2},
+    };
+    for (const auto &wrong : cases) {
+        result.put({2, 1, {3, 4}});
+        wrong.call();
+        CoreError error;
+        EXPECT_EQ(CoreGetError(&error), wrong.number) << error.text;
+        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
+        EXPECT_TRUE(wrong.number == 0 || result.pixels() == (std::vector<Value>{3, 4})) << error.text;
+    }
+}
+
+TEST(PointOperations, StayInsideTheImagesWhenNobodyChecks)
+{
+    const test::Image source(CORE_UNSIGNED_8, 5, 3), result(CORE_UNSIGNED_8, 4, 2);
+    CoreControl(CORE_CHECK_ARGUMENTS, 0);
+    for (const double scale : {std::nan(""), 0.0, -0.0, -2.0, 1e-320, 1e300, HUGE_VAL})
+        for (const int mode : {0, PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC, PIM_AVERAGE, PIM_BEST, -1}) {
+            PimResize(source, result, scale, scale, mode);
+            EXPECT_EQ(CoreGetError(nullptr), 0);
+        }
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
 }
 
 } // namespace

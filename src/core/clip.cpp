@@ -1,0 +1,35 @@
+// Replacement of the pixels that meet a condition.
+#include "core/clip.h"
+
+#include "core/pieces.h"
+#include "core/pixel_loop.h"
+
+namespace pelx {
+
+void clipBuffer(BufferObject &destination, BufferObject &source, Condition condition, double low, double high,
+                double writeLow, double writeHigh)
+{
+    // Only beside a range there are two sides, and all pixels are below one that their type doesn't reach.
+    if (condition != Condition::OutOfRange || low > highestValue(source.type()))
+        writeHigh = writeLow;
+
+    BufferObject *const buffers[] = {&destination, &source};
+    for (PieceIterator pieces(WalkRule::all(Shown::Unpacked), buffers); pieces.next(); pieces.store(false))
+        visitPixelType(pieces[0].type, [&]<class D> {
+            visitPixelType(pieces[1].type, [&]<class S> {
+                const S lowest = pixelsBetween<S>(low, std::numeric_limits<double>::infinity()).first;
+                const D below = Nearest::store<D>(writeLow), above = Nearest::store<D>(writeHigh);
+                visitCondition<S>(condition, low, high, [&](auto admits) {
+                    forEachPixel<D>(
+                        pieces[0],
+                        [=](S pixel) {
+                            return !admits(pixel) ? Nearest::store<D>(pixel) : pixel < lowest ? below : above;
+                        },
+                        rowsOf<S>(pieces[1]));
+                });
+            });
+        });
+    destination.markModified();
+}
+
+} // namespace pelx
