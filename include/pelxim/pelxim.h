@@ -99,11 +99,11 @@ void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count);
 void PimShiftUnpack(struct CallObject *call);
 
 /* How PimResize finds the value of a pixel: one of these. */
-#define PIM_NEAREST 0x40       /* the nearest pixel of the source */
-#define PIM_BILINEAR 0x8       /* between the nearest 2 x 2 */
-#define PIM_BICUBIC 0x10       /* between the nearest 4 x 4 */
-#define PIM_AVERAGE 0x20       /* the average of all that it covers; scales are at most 1 */
-#define PIM_BEST 0x4           /* in each direction PIM_AVERAGE to shrink the image, PIM_BICUBIC to enlarge it */
+#define PIM_NEAREST 0x40 /* the nearest pixel of the source */
+#define PIM_BILINEAR 0x8 /* between the nearest 2 x 2 */
+#define PIM_BICUBIC 0x10 /* between the nearest 4 x 4 */
+#define PIM_AVERAGE 0x20 /* the average of all that it covers; scales are at most 1 */
+#define PIM_BEST 0x4     /* in each direction PIM_AVERAGE to shrink the image, PIM_BICUBIC to enlarge it */
 
 #define PIM_CLEAR_OUTSIDE 0x80 /* may be added: clears the destination beyond the scaled source; else it stays */
 
@@ -196,6 +196,25 @@ void PimHistogramUnpack(struct CallObject *call);
 
 void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which);
 void PimFindExtremeUnpack(struct CallObject *call);
+
+/* --- Histogram equalisation ----------------------------------------------------------------------------------------
+ */
+
+/* How the grey levels are distributed in the end. `min` and `max` are the lowest and the highest of them; other levels
+ * keep their values. */
+#define PIM_EQUALIZE_UNIFORM 1 /* evenly */
+#define PIM_EQUALIZE_EXPONENTIAL                                                                                       \
+    2                           /* the brighter the fewer, the faster the larger alpha; max is that of the pixel type */
+#define PIM_EQUALIZE_RAYLEIGH 3 /* most of them at min + alpha; max is that of the pixel type */
+#define PIM_EQUALIZE_CUBE_ROOTS 4 /* hyperbolic: their cube roots evenly */
+#define PIM_EQUALIZE_LOGARITHMS 5 /* hyperbolic: their logarithms evenly; changes nothing when min is 0 */
+
+/* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE gets the table for PimLutMap
+ * instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats without their
+ * fractions; for 32-bit images it takes memory for two tables up to their highest level. No image may be 1-bit. */
+void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
+                          double min, double max);
+void PimHistogramEqualizeUnpack(struct CallObject *call);
 
 /* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
 

@@ -1,7 +1,8 @@
-// PimLabel: measurements that are images themselves.
+// PimHistogramEqualize and PimLabel: measurements that are images themselves.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
+#include "layers/equalize_histogram.h"
 #include "layers/label_across_pieces.h"
 
 #include <algorithm>
@@ -10,6 +11,37 @@ using namespace pelx;
 using namespace pelx::pim;
 
 namespace {
+
+// --- Histogram equalisation ---
+
+constexpr Failure BadDistribution{6, 1, "there is no such distribution to equalise to"};
+constexpr Failure BadAlpha{6, 1, "this distribution needs an alpha above 0"};
+constexpr Failure BadLevels{6, 1, "min and max must be levels of the source, min at least 0 and below max"};
+constexpr Failure OneBitImage{6, 1, "a 1-bit image has no grey levels to equalise"};
+
+void HistogramEqualizeWorker(Identifier source, Identifier destination, const Equalization &wanted,
+                             ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from != nullptr && to != nullptr)
+        EqualizeHistogram(*to, *from, wanted);
+}
+
+// The first rule that the arguments break, or null.
+const Failure *brokenRule(const Equalization &wanted, PixelType source, PixelType destination)
+{
+    if (wanted.type < PIM_EQUALIZE_UNIFORM || wanted.type > PIM_EQUALIZE_LOGARITHMS)
+        return &BadDistribution;
+    const bool hasAlpha = wanted.type == PIM_EQUALIZE_EXPONENTIAL || wanted.type == PIM_EQUALIZE_RAYLEIGH;
+    if (hasAlpha && wanted.alpha <= 0)
+        return &BadAlpha;
+    if (wanted.min < 0 || (!hasAlpha && (wanted.min >= wanted.max || wanted.max > highestValue(unsignedOf(source)))))
+        return &BadLevels;
+    return isBinary(source) || isBinary(destination) ? &OneBitImage : nullptr;
+}
+
+// --- Labels ---
 
 constexpr Failure BadLabelControl{6, 1, "the control word must name one connectivity and at most one choice of pixels"};
 
@@ -22,6 +54,32 @@ void LabelWorker(Identifier source, Identifier destination, std::int32_t control
 }
 
 } // namespace
+
+void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
+                          double min, double max)
+{
+    const Equalization wanted{distribution, alpha, min, max};
+    if (runDirectly([&](ThreadContext &context) { HistogramEqualizeWorker(source, destination, wanted, context); }))
+        return;
+    CallMessage("PimHistogramEqualize", 0x80120B, PimHistogramEqualizeUnpack)
+        .image(source)
+        .object(ImageKind | LookUpTableKind, destination)
+        .value(distribution)
+        .value(alpha)
+        .value(min)
+        .value(max)
+        .run();
+}
+
+void PimHistogramEqualizeUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const Equalization wanted{served.integer(2), served.number(3), served.number(4), served.number(5)};
+    if (served.checking())
+        if (const Failure *const failure = brokenRule(wanted, served.buffer(0).type(), served.buffer(1).type()))
+            return served.refuse(*failure);
+    HistogramEqualizeWorker(served.identifier(0), served.identifier(1), wanted, served.context());
+}
 
 void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control)
 {

@@ -1,4 +1,4 @@
-// PimLabel against a plain flood fill.
+// PimHistogramEqualize, and PimLabel against a plain flood fill.
 #include "core/test_controls.h"
 #include "support/image.h"
 
@@ -190,6 +190,112 @@ TEST(Labels, RefuseWordsThatContradictThemselves)
         CoreError error;
         EXPECT_EQ(CoreGetError(&error), 6) << control;
         EXPECT_EQ(error.subNumber, 1);
+    }
+}
+
+// --- Histogram equalisation ---
+
+struct Equalized {
+    std::int32_t distribution;
+    double alpha, min, max;
+    std::vector<Value> levels; // what becomes of 5, 10, 50, 100, 200 and 250, the middle ones being equally frequent
+};
+
+const Equalized distributions[] = {
+    {PIM_EQUALIZE_UNIFORM, 0, 10, 200, {5, 57, 105, 152, 200, 250}},
+    {PIM_EQUALIZE_CUBE_ROOTS, 0, 10, 200, {5, 29, 64, 119, 200, 250}},
+    {PIM_EQUALIZE_CUBE_ROOTS, 0, 0, 200, {1, 12, 43, 102, 200, 250}},
+    {PIM_EQUALIZE_LOGARITHMS, 0, 10, 200, {5, 21, 44, 94, 200, 250}},
+    {PIM_EQUALIZE_LOGARITHMS, 0, 0, 200, {5, 10, 50, 100, 200, 250}},
+};
+
+TEST(Equalization, SpreadsTheLevelsOfAllPixelTypes)
+{
+    for (const std::uint32_t type : test::AllTypes)
+        for (const Equalized &wanted : distributions) {
+            if (type == CORE_ONE_BIT)
+                continue;
+            Picture picture{6, 1, {5, 10, 50, 100, 200, 250}}, expected{6, 1, wanted.levels};
+            for (Picture *const each : {&picture, &expected})
+                for (Value &pixel : each->pixels)
+                    pixel = test::wrapTo(type, pixel);
+            const Image source(type, 6, 1), destination(type, 6, 1);
+            source.put(picture);
+            PimHistogramEqualize(source, destination, wanted.distribution, wanted.alpha, wanted.min, wanted.max);
+            EXPECT_EQ(CoreGetError(nullptr), 0);
+            EXPECT_EQ(destination.pixels(), expected.pixels) << test::nameOf(type) << ", " << wanted.distribution;
+        }
+}
+
+TEST(Equalization, WithAlphaEndsAtTheHighestLevelOfTheType)
+{
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_16}) {
+        const Image source(type, 4, 1, {10, 50, 100, 200}), destination(type, 4, 1);
+        const Value highest = test::wrapTo(type, -1);
+        PimHistogramEqualize(source, destination, PIM_EQUALIZE_EXPONENTIAL, 0.02, 10, 0);
+        EXPECT_EQ(destination.pixels(), (std::vector<Value>{24, 44, 79, highest}));
+        PimHistogramEqualize(source, destination, PIM_EQUALIZE_RAYLEIGH, 50, 10, 0);
+        EXPECT_EQ(destination.pixels(), (std::vector<Value>{47, 68, 93, highest}));
+        PimHistogramEqualize(source, destination, PIM_EQUALIZE_EXPONENTIAL, 1e-30, 10, 0);
+        EXPECT_EQ(destination.pixels(), (std::vector<Value>{highest, highest, highest, highest}));
+    }
+}
+
+TEST(Equalization, WritesATableInPlaceOfAnImage)
+{
+    const Image source(CORE_UNSIGNED_8, 4, 1, {2, 2, 3, 5});
+    const CoreIdentifier table = CoreBufAlloc2d(CORE_HOST_SYSTEM, 7, 1, CORE_UNSIGNED_16, CORE_LOOK_UP_TABLE);
+    PimHistogramEqualize(source, table, PIM_EQUALIZE_UNIFORM, 0, 2, 6);
+    std::uint16_t entries[7];
+    CoreBufGet2d(table, entries);
+    EXPECT_EQ(std::vector(entries, entries + 7), (std::vector<std::uint16_t>{0, 1, 4, 5, 5, 6, 6}));
+    CoreBufFree(table);
+}
+
+TEST(Equalization, OfOneBandFillsAllBandsOfTheDestination)
+{
+    const CoreIdentifier colour = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 2, 1, CORE_UNSIGNED_8, CORE_IMAGE);
+    const std::uint8_t before[6] = {0, 0, 10, 20, 0, 0};
+    CoreBufPut2d(colour, before);
+    const CoreIdentifier band = CoreBufChildColor2d(colour, 1, 0, 0, 2, 1);
+    PimHistogramEqualize(band, colour, PIM_EQUALIZE_UNIFORM, 0, 0, 255);
+    std::uint8_t after[6];
+    CoreBufGet2d(colour, after);
+    EXPECT_EQ(std::vector(after, after + 6), (std::vector<std::uint8_t>{127, 255, 127, 255, 127, 255}));
+    CoreBufFree(band);
+    CoreBufFree(colour);
+}
+
+TEST(Equalization, RefusesWhatItCantDo)
+{
+    struct Case {
+        std::uint32_t type;
+        std::int32_t distribution;
+        double alpha, min, max;
+        int expectedError;
+    };
+    constexpr Case cases[] = {
+        {CORE_UNSIGNED_8, 0, 1, 0, 255, 6},
+        {CORE_UNSIGNED_8, 6, 1, 0, 255, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_UNIFORM, 0, -1, 255, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_UNIFORM, 0, 10, 10, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_UNIFORM, 0, 0, 300, 6},
+        {CORE_SIGNED_8, PIM_EQUALIZE_UNIFORM, 0, 0, 255, 0},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_RAYLEIGH, 0, 0, 255, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_RAYLEIGH, 1, 10, 5, 0},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_EXPONENTIAL, 1, 0, 300, 0},
+        {CORE_ONE_BIT, PIM_EQUALIZE_UNIFORM, 0, 0, 1, 6},
+        {CORE_UNSIGNED_32, PIM_EQUALIZE_UNIFORM, 0, 0, 9, 8}, // the table would be too long
+    };
+    for (const Case &each : cases) {
+        const Image image(each.type, 2, 1, {7, 4294967295});
+        const std::vector<Value> before = image.pixels();
+        PimHistogramEqualize(image, image, each.distribution, each.alpha, each.min, each.max);
+        CoreError error;
+        EXPECT_EQ(CoreGetError(&error), each.expectedError) << error.text;
+        if (each.expectedError != 0) {
+            EXPECT_EQ(image.pixels(), before);
+        }
     }
 }
 
