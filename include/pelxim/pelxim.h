@@ -66,6 +66,24 @@ struct CallObject;
 void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
 void PimArithUnpack(struct CallObject *call);
 
+/* --- Arithmetic with several operands ------------------------------------------------------------------------------
+ *
+ * Each operation ends with a division by a power of two: 0.25, 0.5, 1, 2, 4, ... It gives the exact value, rounded to
+ * an integer unless an image is float; add PIM_SATURATE to clamp results that the destination can't hold instead of
+ * wrapping them around. Integer images cut the fractions off the other constants: 2.7 acts as 2. No image may be 1-bit,
+ * and the sources must be all signed or all unsigned, unless one of them is float.
+ */
+#define PIM_DIFFERENCE_TIMES 0x0u /* (image1 - image2) x image3 / constant4 */
+#define PIM_BLEND 0x1u            /* image3 + (image1 - image3) / constant2 */
+#define PIM_SCALE_OFFSET 0x2u     /* (image1 x constant2 + constant3) / constant4 */
+#define PIM_WEIGHTED_SUM 0x4u     /* (image1 x constant2 + image3 x constant4) / constant5 */
+
+/* `operand1` to `operand5` are what the operation's formula names, each an image's identifier or a constant; operands
+ * that it doesn't name are ignored. `flag` must be PIM_DEFAULT. */
+void PimArithMultiple(double operand1, double operand2, double operand3, double operand4, double operand5,
+                      CoreIdentifier destination, uint32_t operation, uint32_t flag);
+void PimArithMultipleUnpack(struct CallObject *call);
+
 /* --- Point operations: what becomes of a pixel depends on that pixel alone ----------------------------------------
  *
  * Results are rounded and clamped to the destination's type, but for those of PimShift.
@@ -197,17 +215,15 @@ void PimHistogramUnpack(struct CallObject *call);
 void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which);
 void PimFindExtremeUnpack(struct CallObject *call);
 
-/* --- Histogram equalisation ----------------------------------------------------------------------------------------
- */
+/* --- Histogram equalisation --------------------------------------------------------------------------------------- */
 
-/* How the grey levels are distributed in the end. `min` and `max` are the lowest and the highest of them; other levels
- * keep their values. */
-#define PIM_EQUALIZE_UNIFORM 1 /* evenly */
-#define PIM_EQUALIZE_EXPONENTIAL                                                                                       \
-    2                           /* the brighter the fewer, the faster the larger alpha; max is that of the pixel type */
-#define PIM_EQUALIZE_RAYLEIGH 3 /* most of them at min + alpha; max is that of the pixel type */
-#define PIM_EQUALIZE_CUBE_ROOTS 4 /* hyperbolic: their cube roots evenly */
-#define PIM_EQUALIZE_LOGARITHMS 5 /* hyperbolic: their logarithms evenly; changes nothing when min is 0 */
+/* How the grey levels are distributed in the end. `min` and `max` are the lowest and the highest of them; levels beside
+ * them keep their values. Those that take an `alpha` go up to the highest level of the pixel type, whatever `max`. */
+#define PIM_EQUALIZE_UNIFORM 1     /* evenly */
+#define PIM_EQUALIZE_EXPONENTIAL 2 /* the brighter the fewer, 1 / alpha above min on average */
+#define PIM_EQUALIZE_RAYLEIGH 3    /* most of them at min + alpha */
+#define PIM_EQUALIZE_CUBE_ROOTS 4  /* hyperbolic: their cube roots evenly */
+#define PIM_EQUALIZE_LOGARITHMS 5  /* hyperbolic: their logarithms evenly; min must be above 0 to change anything */
 
 /* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE gets the table for PimLutMap
  * instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats without their

@@ -187,16 +187,12 @@ void ArithWorker(double a, double b, Identifier destination, std::uint32_t opera
 // The first rule that the images break, or null.
 const Failure *brokenRule(const ServedCall &served, const Word &word)
 {
-    const auto typeOf = [&](std::int32_t argument) {
-        const BufferObject *const buffer = CoreBufferFromId(served.context(), identifierFrom(served.number(argument)));
-        return buffer != nullptr ? buffer->type() : PixelType::U8;
-    };
     if (word.takes == Takes::Anything)
         return nullptr;
-    if ((word.firstIsImage() && isFloat(typeOf(0))) || (word.secondIsImage() && isFloat(typeOf(1))) ||
-        isFloat(typeOf(2)))
+    if ((word.firstIsImage() && isFloat(served.imageType(0))) ||
+        (word.secondIsImage() && isFloat(served.imageType(1))) || isFloat(served.imageType(2)))
         return &FloatOperand;
-    return word.takes == Takes::NoFloatNorOneBit && isBinary(typeOf(2)) ? &OneBitDestination : nullptr;
+    return word.takes == Takes::NoFloatNorOneBit && isBinary(served.imageType(2)) ? &OneBitDestination : nullptr;
 }
 
 } // namespace

@@ -78,6 +78,9 @@ public:
         return static_cast<T *>(call_[index].pointer);
     }
 
+    // The pixel type of an image. Another thread may have freed it meanwhile: the worker reports that.
+    PixelType imageType(std::int32_t index) const;
+
     // The rules are tested only while the thread's check mode is on. The first that fails ends the call.
     bool checking() const { return context().checking(); }
     void refuse(const Failure &failure) const { context().report(failure); }
@@ -88,5 +91,11 @@ private:
 
 // The image that an argument names when it may also be a constant.
 inline Identifier identifierFrom(double argument) { return static_cast<Identifier>(TruncateToInt(argument)); }
+
+inline PixelType ServedCall::imageType(std::int32_t index) const
+{
+    const BufferObject *const buffer = CoreBufferFromId(context(), identifierFrom(number(index)));
+    return buffer != nullptr ? buffer->type() : PixelType::U8;
+}
 
 } // namespace pelx::pim

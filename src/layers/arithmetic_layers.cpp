@@ -193,11 +193,8 @@ void XnorConstOverPieces(BufferObject &destination, BufferObject &source, double
 
 bool serveArithmeticRecord(const CallObject &record)
 {
-    const auto serve = [&](const auto &...layers) {
-        return ((record.functionCode == layers.code && (layers.serve(record), true)) || ...);
-    };
-    return serve(addImages, subImages, mulImages, constMinusImage, subConst, andImages, orImages, xorImages, nandImages,
-                 norImages, xnorImages, orConst, xorConst, nandConst, norConst, xnorConst);
+    return serveOneOf(record, addImages, subImages, mulImages, constMinusImage, subConst, andImages, orImages,
+                      xorImages, nandImages, norImages, xnorImages, orConst, xorConst, nandConst, norConst, xnorConst);
 }
 
 } // namespace pelx::pim

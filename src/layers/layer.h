@@ -120,4 +120,11 @@ private:
     }
 };
 
+// Runs a record on the pieces that it carries when it is one of these layers', else returns false.
+template <class... Layers>
+bool serveOneOf(const CallObject &record, const Layers &...layers)
+{
+    return ((record.functionCode == layers.code && (layers.serve(record), true)) || ...);
+}
+
 } // namespace pelx::pim

@@ -129,6 +129,16 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
         PimArith(here, 200, resultHere, word);
         EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
     }
+    const auto bothWays = [&](auto run) {
+        run(resultThere);
+        run(resultHere);
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+    };
+    bothWays(
+        [&](CoreIdentifier to) { PimArithMultiple(here, there, there, 2, 0, to, PIM_DIFFERENCE_TIMES, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 4, there, 0, 0, to, PIM_BLEND, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, 7, 2, 0, to, PIM_SCALE_OFFSET, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, there, 5, 8, to, PIM_WEIGHTED_SUM, PIM_DEFAULT); });
     PimArith(200, there, resultThere, PIM_CONST_SUB);
     PimArith(200, there, resultHere, PIM_CONST_SUB);
     EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
