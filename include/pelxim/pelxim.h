@@ -84,7 +84,7 @@ void PimArithMultiple(double operand1, double operand2, double operand3, double 
                       CoreIdentifier destination, uint32_t operation, uint32_t flag);
 void PimArithMultipleUnpack(struct CallObject *call);
 
-/* --- Point operations: what becomes of a pixel depends on that pixel alone ----------------------------------------
+/* --- Point operations and scaling ----------------------------------------------------------------------------------
  *
  * Results are rounded and clamped to the destination's type, but for those of PimShift.
  */
@@ -112,23 +112,23 @@ void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier
 void PimLutMapUnpack(struct CallObject *call);
 
 /* destination = source x 2^count: shifts the bits of every pixel to the left, or to the right when count is below 0.
- * What the destination can't hold is cut off at the top; of float pixels the integer part is shifted. */
+ * Of results that the destination can't hold the low bits stay. Of float pixels the integer part is shifted. */
 void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count);
 void PimShiftUnpack(struct CallObject *call);
 
-/* How PimResize finds the value of a pixel: one of these. */
-#define PIM_NEAREST 0x40 /* the nearest pixel of the source */
-#define PIM_BILINEAR 0x8 /* between the nearest 2 x 2 */
-#define PIM_BICUBIC 0x10 /* between the nearest 4 x 4 */
-#define PIM_AVERAGE 0x20 /* the average of all that it covers; scales are at most 1 */
-#define PIM_BEST 0x4     /* in each direction PIM_AVERAGE to shrink the image, PIM_BICUBIC to enlarge it */
+/* How PimResize finds the value of a pixel: one of these, or PIM_DEFAULT, which is PIM_NEAREST alone. */
+#define PIM_NEAREST 0x40u /* the nearest pixel of the source */
+#define PIM_BILINEAR 0x8u /* between the nearest 2 x 2 */
+#define PIM_BICUBIC 0x10u /* between the nearest 4 x 4 */
+#define PIM_AVERAGE 0x20u /* the average of all that it covers; scales are at most 1 */
+#define PIM_BEST 0x4u     /* in each direction PIM_AVERAGE to shrink the image, PIM_BICUBIC to enlarge it */
 
-#define PIM_CLEAR_OUTSIDE 0x80 /* may be added: clears the destination beyond the scaled source; else it stays */
+#define PIM_CLEAR_OUTSIDE 0x80u /* may be added: clears the destination beyond the scaled source; else it stays */
 
 #define PIM_FIT (-1.0) /* as a scale: what makes the source as large as the destination */
 
 /* Scales the source into the destination, from its top left corner on: 0.5 halves, 2 doubles the size. */
-void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, int32_t mode);
+void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode);
 void PimResizeUnpack(struct CallObject *call);
 
 /* --- Results: where measurements put their numbers -----------------------------------------------------------------

@@ -74,10 +74,10 @@ void LutMapWorker(Identifier source, Identifier destination, Identifier table, T
 constexpr Failure NoInterpolation{37, 6, "the mode must name one kind of interpolation"};
 constexpr Failure BadScale{6, 9, "a scale lies between 0.0001 and 10000, is at most 1 for averages, or is PIM_FIT"};
 
-constexpr std::int32_t Interpolations = PIM_BEST | PIM_BILINEAR | PIM_BICUBIC | PIM_AVERAGE | PIM_NEAREST;
-constexpr std::int32_t Ignored = 0x4006B000; // bits of other geometric operations; here they say nothing
+constexpr std::uint32_t Interpolations = PIM_BEST | PIM_BILINEAR | PIM_BICUBIC | PIM_AVERAGE | PIM_NEAREST;
+constexpr std::uint32_t Ignored = 0x4006B000; // bits of other geometric operations; here they say nothing
 
-void ResizeWorker(Identifier source, Identifier destination, double scaleX, double scaleY, std::int32_t mode,
+void ResizeWorker(Identifier source, Identifier destination, double scaleX, double scaleY, std::uint32_t mode,
                   ThreadContext &context)
 {
     const Images images{context, source, destination};
@@ -94,7 +94,7 @@ void ResizeWorker(Identifier source, Identifier destination, double scaleX, doub
                  (mode & PIM_CLEAR_OUTSIDE) != 0);
 }
 
-const Failure *brokenResizeRule(double scaleX, double scaleY, std::int32_t mode)
+const Failure *brokenResizeRule(double scaleX, double scaleY, std::uint32_t mode)
 {
     switch (mode & ~(Ignored | PIM_CLEAR_OUTSIDE)) {
     case PIM_DEFAULT:
@@ -176,7 +176,7 @@ void PimLutMapUnpack(CallObject *call)
     LutMapWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.context());
 }
 
-void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, int32_t mode)
+void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode)
 {
     if (runDirectly([=](ThreadContext &context) { ResizeWorker(source, destination, scaleX, scaleY, mode, context); }))
         return;
@@ -185,7 +185,7 @@ void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX,
         .image(destination)
         .value(scaleX)
         .value(scaleY)
-        .value(mode)
+        .value(static_cast<std::int32_t>(mode))
         .run();
 }
 
@@ -193,7 +193,7 @@ void PimResizeUnpack(CallObject *call)
 {
     const ServedCall served(call);
     const double scaleX = served.number(2), scaleY = served.number(3);
-    const std::int32_t mode = served.integer(4);
+    const auto mode = static_cast<std::uint32_t>(served.integer(4));
     if (served.checking())
         if (const Failure *const failure = brokenResizeRule(scaleX, scaleY, mode))
             return served.refuse(*failure);

@@ -157,10 +157,7 @@ void shift(BufferObject &destination, BufferObject &source, Formula formula)
 
 void shiftLeft(BufferObject &destination, BufferObject &source, std::int32_t bits)
 {
-    if (bits < 32)
-        shift(destination, source, [bits](auto value) { return value << bits; });
-    else
-        shift(destination, source, [](auto) { return 0; });
+    shift(destination, source, [bits](auto value) { return bits < 32 ? value << bits : 0; });
 }
 
 void shiftRight(BufferObject &destination, BufferObject &source, std::int32_t bits)

@@ -78,8 +78,9 @@ void mapPiece(const HostBuffer &destination, const HostBuffer &source, const Hos
 {
     visitPixelType(destination.type, [&]<class D> {
         visitPixelType(source.type, [&]<class S> {
-            const auto find = [table = rowsOf<D>(entries).row(0), last = static_cast<std::uint32_t>(entries.sizeX - 1)](
-                                  S pixel) { return table[std::min(entryOf(pixel), last)]; };
+            const D *const table = rowsOf<D>(entries).row(0);
+            const auto last = static_cast<std::uint32_t>(entries.sizeX - 1);
+            const auto find = [=](S pixel) { return table[std::min(entryOf(pixel), last)]; };
             if constexpr (sizeof(D) == 1 && sizeof(S) == 1) {
                 ByteTable all;
                 for (std::size_t pixel = 0; pixel < all.size(); ++pixel)

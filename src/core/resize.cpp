@@ -101,7 +101,7 @@ void pickPixels(const HostBuffer &result, const HostBuffer &source, std::int32_t
     visitPixelType(source.type, [&]<class T> {
         const T *const from = rowsOf<T>(source).row(y);
         T *to = rowsOf<T>(result).row(0);
-#pragma GCC unroll 8
+#pragma GCC unroll 8 // twice as fast
         for (const Share &share : nearest)
             *to++ = from[share.pixel];
     });

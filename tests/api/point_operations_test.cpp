@@ -143,7 +143,7 @@ TEST(Shifting, IsExactForAllTypes)
 
 TEST(Scaling, CopiesExactlyByAFactorOf1)
 {
-    for (const int mode : {std::int32_t{PIM_DEFAULT}, PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC, PIM_AVERAGE, PIM_BEST}) {
+    for (const std::uint32_t mode : {PIM_DEFAULT, PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC, PIM_AVERAGE, PIM_BEST}) {
         checkAllTypes(
             "mode " + std::to_string(mode),
             [&](CoreIdentifier source, CoreIdentifier destination) {
@@ -162,7 +162,7 @@ TEST(Scaling, InterpolatesBetweenPixelCentres)
         const char *name;
         Pixels source;
         double scale;
-        int mode;
+        std::uint32_t mode;
         Pixels result;
     } cases[] = {
         {"nearest, up", {1, 2}, 3, PIM_NEAREST, {1, 1, 1, 2, 2, 2}},
@@ -246,7 +246,7 @@ TEST(PointOperations, StayInsideTheImagesWhenNobodyChecks)
     const test::Image source(CORE_UNSIGNED_8, 5, 3), result(CORE_UNSIGNED_8, 4, 2);
     CoreControl(CORE_CHECK_ARGUMENTS, 0);
     for (const double scale : {std::nan(""), 0.0, -0.0, -2.0, 1e-320, 1e300, HUGE_VAL})
-        for (const int mode : {0, PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC, PIM_AVERAGE, PIM_BEST, -1}) {
+        for (const std::uint32_t mode : {0u, PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC, PIM_AVERAGE, PIM_BEST, ~0u}) {
             PimResize(source, result, scale, scale, mode);
             EXPECT_EQ(CoreGetError(nullptr), 0);
         }
