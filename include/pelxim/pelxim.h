@@ -105,6 +105,16 @@ void PimClip(CoreIdentifier source, CoreIdentifier destination, int32_t conditio
              double writeLow, double writeHigh);
 void PimClipUnpack(struct CallObject *call);
 
+/* Makes an image of two values: all ones (255, 65535, -1; 1.0 in a float image, 1 in a 1-bit one) where a pixel meets
+ * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
+ * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold,
+ * which separates the dark pixels from the bright ones; in an image with three bands each has its own.
+ *
+ * Returns the low limit as the caller gave it; without a destination (0) the one that would be used, rounded: so
+ * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. */
+int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high);
+void PimBinarizeUnpack(struct CallObject *call);
+
 /* destination = table[source]. The table is a buffer of the kind CORE_LOOK_UP_TABLE, of any pixel type; pixels beyond
  * it take its last entry. A signed pixel counts as the unsigned one with the same bits: -1 looks up entry 255 or 65535.
  */

@@ -112,11 +112,6 @@ std::unique_ptr<BufferObject> makeTable(BufferObject &band, Equalization wanted,
     return table;
 }
 
-BufferObject bandOf(const BufferObject &buffer, std::int32_t band)
-{
-    return {buffer, band, 0, 0, buffer.sizeX(), buffer.sizeY()};
-}
-
 } // namespace
 
 void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Equalization &wanted)
@@ -127,7 +122,7 @@ void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Eq
     // All tables come before the first pixel.
     std::vector<std::unique_ptr<BufferObject>> tables;
     for (std::int32_t band = 0; band < (oneForAll ? 1 : bands); ++band) {
-        BufferObject from = bandOf(source, band);
+        BufferObject from(source, band);
         tables.push_back(makeTable(from, wanted, destination));
     }
     // Several bands from one need a copy, since that one may be among them.
@@ -142,7 +137,7 @@ void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Eq
             copyPixels(destination.band(band), table.band(0));
             continue;
         }
-        BufferObject to = bandOf(destination, band), from = bandOf(copy ? *copy : source, oneForAll ? 0 : band);
+        BufferObject to(destination, band), from(copy ? *copy : source, oneForAll ? 0 : band);
         mapThroughTable(to, from, table);
     }
     destination.markModified();
