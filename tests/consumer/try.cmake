@@ -3,7 +3,7 @@ set(prefix ${BUILD}/installed)
 file(REMOVE_RECURSE ${prefix} ${BUILD}/consumer)
 foreach(step
     "--install;${BUILD};--prefix;${prefix}"
-    "-S;${CONSUMER};-B;${BUILD}/consumer;-DCMAKE_PREFIX_PATH=${prefix}"
+    "-G;${GENERATOR};-S;${CONSUMER};-B;${BUILD}/consumer;-DCMAKE_PREFIX_PATH=${prefix}"
     "--build;${BUILD}/consumer")
   execute_process(COMMAND ${CMAKE_COMMAND} ${step} OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
 endforeach()
