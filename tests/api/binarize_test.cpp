@@ -9,20 +9,6 @@ namespace {
 using test::Image;
 using test::Value;
 
-bool meets(std::int32_t condition, Value pixel, Value low, Value high)
-{
-    switch (condition) {
-    case PIM_IN_RANGE: return low <= pixel && pixel <= high;
-    case PIM_OUT_OF_RANGE: return pixel < low || pixel > high;
-    case PIM_EQUAL: return pixel == low;
-    case PIM_NOT_EQUAL: return pixel != low;
-    case PIM_GREATER: return pixel > low;
-    case PIM_LESS: return pixel < low;
-    case PIM_LESS_OR_EQUAL: return pixel <= low;
-    default: return pixel >= low;
-    }
-}
-
 TEST(Binarize, WritesAllOnesWhereTheConditionHolds)
 {
     for (const std::uint32_t from : test::AllTypes)
@@ -41,7 +27,7 @@ TEST(Binarize, WritesAllOnesWhereTheConditionHolds)
                                  PimBinarize(sources[0], destination, condition, low, high);
                              },
                              [=](const auto &sources, std::int32_t x, std::int32_t y) {
-                                 return meets(condition, sources[0].at(x, y), lowest, highest) ? allOnes : 0;
+                                 return test::meets(condition, sources[0].at(x, y), lowest, highest) ? allOnes : 0;
                              }});
                 if (HasFatalFailure())
                     return;

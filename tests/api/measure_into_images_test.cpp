@@ -288,7 +288,7 @@ TEST(Equalization, RefusesWhatItCantDo)
         {CORE_UNSIGNED_32, PIM_EQUALIZE_UNIFORM, 0, 0, 9, 8}, // the table would be too long
     };
     for (const Case &each : cases) {
-        const Image image(each.type, 2, 1, {7, 4294967295});
+        const Image image(each.type, 2, 1, {5, test::wrapTo(each.type, 4294967295)});
         const std::vector<Value> before = image.pixels();
         PimHistogramEqualize(image, image, each.distribution, each.alpha, each.min, each.max);
         CoreError error;
