@@ -108,7 +108,8 @@ void PimClipUnpack(struct CallObject *call);
 /* Makes an image of two values: all ones (255, 65535, -1; 1.0 in a float image, 1 in a 1-bit one) where a pixel meets
  * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
  * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold,
- * which separates the dark pixels from the bright ones; in an image with three bands each has its own.
+ * which separates the dark pixels from the bright ones. Where source and destination have three bands, each has a
+ * threshold of its own; else that of the first serves all.
  *
  * Returns the low limit as the caller gave it; without a destination (0) the one that would be used, rounded: so
  * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. */

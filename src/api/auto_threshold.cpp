@@ -8,7 +8,8 @@
 #include "layers/measurement_layers.h"
 #include "pelxim/pelxim.h"
 
-#include <numeric>
+#include <algorithm>
+#include <optional>
 
 namespace pelx::pim {
 

@@ -30,8 +30,12 @@ struct Limits {
             low = threshold;
         if (high == PIM_DEFAULT)
             high = threshold;
-        if (needsRange() && low > high)
-            (openLow ? low : high) = openLow ? high : low;
+        if (needsRange() && low > high) {
+            if (openLow)
+                low = high;
+            else
+                high = low;
+        }
     }
 
     // Cuts the limits down to 8- or 16-bit pixels.

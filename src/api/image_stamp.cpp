@@ -7,8 +7,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 #include <string>
+#include <vector>
 
 namespace pelx::pim {
 

@@ -10,7 +10,7 @@
 #include "layers/temporary.h"
 #include "pelxim/pelxim.h"
 
-#include <numeric>
+#include <span>
 
 namespace pelx::pim {
 
@@ -100,8 +100,9 @@ std::unique_ptr<BufferObject> makeTable(BufferObject &band, Equalization wanted,
         wanted.max = highest;
     const bool isTable = destination.kind == LookUpTableKind;
     const std::int32_t entries = isTable ? std::min(histogram.sizeX(), destination.sizeX()) : histogram.sizeX();
-    Remapping remapping(wanted, {rowsOf<std::uint32_t>(histogram.band(0)).row(0), std::size_t(histogram.sizeX())},
-                        levelOf(isTable ? std::ldexp(1, depthOf(destination.type())) - 1 : highest));
+    const std::span counts(rowsOf<const std::uint32_t>(histogram.band(0)).row(0),
+                           static_cast<std::size_t>(histogram.sizeX()));
+    Remapping remapping(wanted, counts, levelOf(isTable ? std::ldexp(1, depthOf(destination.type())) - 1 : highest));
     // Signed pixels hold levels as unsigned ones do, bit for bit.
     auto table = makeTemporary(source.system(), 1, entries, 1, unpackedOf(destination.type()));
     visitPixelBits(table->type(), [&]<class T> {

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace {
 
 using test::Image;
@@ -179,6 +181,34 @@ TEST(Labels, ThatRunOutAreAnError)
     const std::vector<Value> tooMany = labels(300, 30);
     EXPECT_EQ(tooMany[2 * 253], 254);
     EXPECT_EQ(tooMany[2 * 299], 255);
+}
+
+TEST(Labels, ThatFindNoMemoryAreAnError)
+{
+    const Image source(CORE_UNSIGNED_8, 3, 2, {1, 0, 1, 1, 1, 1}), destination(CORE_UNSIGNED_8, 3, 2);
+    for (const std::int32_t rows : {0, 1}) {
+        std::vector<std::int32_t> subNumbers;
+        for (int first = 0; first < 12; ++first) {
+            CoreBufClear(destination, 9);
+            pelx::test::cutIntoStrips(rows);
+            pelx::test::failAllocations(first, 1);
+            PimLabel(source, destination, PIM_DEFAULT);
+            pelx::test::failAllocations(0, 0);
+            pelx::test::cutIntoStrips(0);
+            CoreError error;
+            if (CoreGetError(&error) == 0) {
+                EXPECT_EQ(destination.pixels(), (std::vector<Value>{1, 0, 1, 1, 1, 1}));
+                continue;
+            }
+            EXPECT_EQ(error.number, 8) << error.text;
+            subNumbers.push_back(error.subNumber);
+            if (rows == 0) {
+                EXPECT_EQ(destination.pixels(), std::vector<Value>(6, 9)) << "the destination stays as it was";
+            }
+        }
+        EXPECT_GT(std::ranges::count(subNumbers, 3), 0);
+        EXPECT_EQ(std::ranges::count(subNumbers, 4) > 0, rows == 1) << "no table to join the pieces' labels";
+    }
 }
 
 TEST(Labels, RefuseWordsThatContradictThemselves)
