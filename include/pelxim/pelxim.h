@@ -121,6 +121,17 @@ void PimClip(CoreIdentifier source, CoreIdentifier destination, int32_t conditio
              double writeLow, double writeHigh);
 void PimClipUnpack(struct CallObject *call);
 
+/* Makes an image of two values: all ones (255, 65535, -1; 1.0 in a float image, 1 in a 1-bit one) where a pixel meets
+ * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
+ * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold,
+ * which separates the dark pixels from the bright ones. Where source and destination have three bands, each has a
+ * threshold of its own; else that of the first serves all.
+ *
+ * Returns the low limit as the caller gave it; without a destination (0) the one that would be used, rounded: so
+ * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. */
+int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high);
+void PimBinarizeUnpack(struct CallObject *call);
+
 /* destination = table[source]. The table is a buffer of the kind CORE_LOOK_UP_TABLE, of any pixel type; pixels beyond
  * it take its last entry. A signed pixel counts as the unsigned one with the same bits: -1 looks up entry 255 or 65535.
  */
@@ -146,6 +157,41 @@ void PimShiftUnpack(struct CallObject *call);
 /* Scales the source into the destination, from its top left corner on: 0.5 halves, 2 doubles the size. */
 void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode);
 void PimResizeUnpack(struct CallObject *call);
+
+/* --- Histogram equalisation --------------------------------------------------------------------------------------- */
+
+/* How the grey levels are distributed in the end. `min` and `max` are the lowest and the highest of them; levels beside
+ * them keep their values. Those that take an `alpha` go up to the highest level of the pixel type, whatever `max`. */
+#define PIM_EQUALIZE_UNIFORM 1     /* evenly */
+#define PIM_EQUALIZE_EXPONENTIAL 2 /* the brighter the fewer, 1 / alpha above min on average */
+#define PIM_EQUALIZE_RAYLEIGH 3    /* most of them at min + alpha */
+#define PIM_EQUALIZE_CUBE_ROOTS 4  /* hyperbolic: their cube roots evenly */
+#define PIM_EQUALIZE_LOGARITHMS 5  /* hyperbolic: their logarithms evenly; min must be above 0 to change anything */
+
+/* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE gets the table for PimLutMap
+ * instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats without their
+ * fractions; for 32-bit images it takes memory for two tables up to their highest level. No image may be 1-bit. */
+void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
+                          double min, double max);
+void PimHistogramEqualizeUnpack(struct CallObject *call);
+
+/* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
+
+/* Which pixels touch. */
+#define PIM_FOUR_NEIGHBOURS 0x10u  /* those that share a side */
+#define PIM_EIGHT_NEIGHBOURS 0x20u /* those that share a corner, too */
+
+/* Which pixels make up the regions: one of these is added to the word above. */
+#define PIM_LABEL_NONZERO 0x200u /* all but 0 */
+#define PIM_LABEL_MARKED 0x1000u /* those with all bits set (255, 65535, -1); the others keep their values */
+
+/* Numbers the connected regions of the source from 1 and writes each region's number into its pixels; the rest is 0.
+ * PIM_DEFAULT stands for PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO. An 8-bit destination takes up to 254 regions, a
+ * 16-bit one up to 65534; with more the error is (30, 1), and those that go beyond share the highest number. Regions
+ * are numbered in the order of their first pixels, row by row. PIM_LABEL_MARKED acts like PIM_LABEL_NONZERO on float
+ * images and when source and destination differ in depth. */
+void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control);
+void PimLabelUnpack(struct CallObject *call);
 
 /* --- Results: where measurements put their numbers -----------------------------------------------------------------
  *

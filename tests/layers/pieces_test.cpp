@@ -144,6 +144,7 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, there, 5, 8, to, PIM_WEIGHTED_SUM, PIM_DEFAULT); });
     for (const std::uint32_t word : {PIM_CONST_SUB, PIM_CONST_DIV})
         bothWays([&](CoreIdentifier to) { PimArith(200, there, to, word); });
+    bothWays([&](CoreIdentifier to) { PimLabel(here, to, PIM_FOUR_NEIGHBOURS); });
 }
 
 TEST(AnotherSystem, MeasuresImagesOfBoth)
