@@ -233,7 +233,7 @@ TEST(SeveralOperands, SayWhatIsWrongAndLeaveTheDestination)
         {{b, 1, 1, 0, 0}, PIM_SCALE_OFFSET, PIM_DEFAULT, 41, 4},
         {{b, b, b, -2, 0}, PIM_DIFFERENCE_TIMES, PIM_DEFAULT, 41, 4},
         {{b, 1, b, 1, 6}, PIM_WEIGHTED_SUM | PIM_SATURATE, PIM_DEFAULT, 41, 5},
-        {{b, 1, 1, 1, 1}, PIM_WEIGHTED_SUM, PIM_DEFAULT, CORE_ERROR_IDENTIFIER, 3},
+        {{b, 1, 0, 1, 1}, PIM_WEIGHTED_SUM, PIM_DEFAULT, CORE_ERROR_IDENTIFIER, 3},
     };
     for (const auto &wrong : cases) {
         const Operands &o = wrong.operands;
