@@ -13,6 +13,11 @@ const bool registered[] = {
     operation("add", PIM_ADD, 2.1),
     operation("add, saturated", PIM_ADD | PIM_SATURATE, 2.1),
     operation("multiply, saturated", PIM_MUL | PIM_SATURATE, 2.6),
+    operation("divide", PIM_DIV, 8.5),
+    operation("minimum", PIM_MIN, 2),
+    operation("maximum", PIM_MAX, 2),
+    operation("absolute difference", PIM_ABS_DIFF, 2),
+    operation("AND", PIM_AND, 2),
 };
 
 // A whole exported call on a small image: at most 1 microsecond.

@@ -24,14 +24,24 @@ struct CallObject;
  * Results that the destination can't hold wrap around, or are clamped when PIM_SATURATE is added to one of the words
  * marked (s). Divisions truncate toward zero. With a float image among the three, the operation computes in single
  * precision. A 1-bit image counts as 0 and 1.
+ *
+ * The divisions marked (f) give fixed-point numbers: they shift a left before they divide it, by 16 bits for a 32-bit
+ * destination and by 8 for others, so that 1 / 2 is 128. They take no float images and no 1-bit destination.
+ *
+ * A division by a pixel of 0 gives 0 or all ones, in float images infinity, NaN or -1.
  */
 #define PIM_SATURATE 0x2000u
 
 /* Both operands are images. */
-#define PIM_ADD 0x0u   /* a + b (s) */
-#define PIM_SUB 0x1u   /* a - b (s) */
-#define PIM_MUL 0x100u /* a x b (s) */
-#define PIM_AND 0x17u  /* a AND b, bit by bit */
+#define PIM_ADD 0x0u            /* a + b (s) */
+#define PIM_SUB 0x1u            /* a - b (s) */
+#define PIM_MUL 0x100u          /* a x b (s) */
+#define PIM_ABS_DIFF 0x11u      /* |a - b| (s) */
+#define PIM_DIV 0x101u          /* a / b */
+#define PIM_DIV_SHIFTED 0x4101u /* a / b (f) */
+#define PIM_MIN 0x2000000u      /* the smaller of a and b */
+#define PIM_MAX 0x4000000u      /* the larger of a and b */
+#define PIM_AND 0x17u           /* a AND b, bit by bit */
 #define PIM_OR 0x16u
 #define PIM_XOR 0x18u
 #define PIM_NAND 0x1Au /* NOT (a AND b) */
@@ -40,11 +50,14 @@ struct CallObject;
 
 /* a is an image, b a constant. The constant is first cut down to the destination's pixel type: 2.7 acts as 2, and 300
  * as 44 with an unsigned 8-bit destination. */
-#define PIM_ADD_CONST 0x8000u /* a + b (s) */
-#define PIM_SUB_CONST 0x8001u /* a - b (s) */
-#define PIM_MUL_CONST 0x8100u /* a x b (s) */
-#define PIM_DIV_CONST 0x8101u /* a / b; b must not be 0 */
-#define PIM_AND_CONST 0x8017u /* a AND b, bit by bit */
+#define PIM_ADD_CONST 0x8000u         /* a + b (s) */
+#define PIM_SUB_CONST 0x8001u         /* a - b (s) */
+#define PIM_MUL_CONST 0x8100u         /* a x b (s) */
+#define PIM_DIV_CONST 0x8101u         /* a / b; b must not be 0 */
+#define PIM_DIV_CONST_SHIFTED 0xC101u /* a / b (f); a b of 0 gives all ones */
+#define PIM_MIN_CONST 0x2008000u      /* the smaller of a and b */
+#define PIM_MAX_CONST 0x4008000u      /* the larger of a and b */
+#define PIM_AND_CONST 0x8017u         /* a AND b, bit by bit */
 #define PIM_OR_CONST 0x8016u
 #define PIM_XOR_CONST 0x8018u
 #define PIM_NAND_CONST 0x801Au
@@ -52,10 +65,13 @@ struct CallObject;
 #define PIM_XNOR_CONST 0x801Bu
 
 /* a is a constant, cut down in the same way, b an image. */
-#define PIM_CONST_SUB 0x800Au /* a - b (s) */
+#define PIM_CONST_SUB 0x800Au         /* a - b (s) */
+#define PIM_CONST_DIV 0x8102u         /* a / b */
+#define PIM_CONST_DIV_SHIFTED 0xC102u /* a / b (f) */
 
 /* a is an image, b is ignored. */
 #define PIM_CONVERT 0x2u /* a, clamped to the destination's type */
+#define PIM_ABS 0xCu     /* |a| */
 #define PIM_NOT 0x14u    /* every bit of a inverted */
 #define PIM_NEG 0x23u    /* 0 - a */
 
@@ -65,6 +81,24 @@ struct CallObject;
 /* An image operand is its identifier, written as a number: PimArith(image, 10, result, PIM_ADD_CONST). */
 void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation);
 void PimArithUnpack(struct CallObject *call);
+
+/* --- Arithmetic with several operands ------------------------------------------------------------------------------
+ *
+ * Each operation ends with a division by a power of two: 0.25, 0.5, 1, 2, 4, ... It gives the exact value, rounded to
+ * an integer unless an image is float; add PIM_SATURATE to clamp results that the destination can't hold instead of
+ * wrapping them around. Integer images cut the fractions off the other constants: 2.7 acts as 2. No image may be 1-bit,
+ * and the sources must be all signed or all unsigned, unless one of them is float.
+ */
+#define PIM_DIFFERENCE_TIMES 0x0u /* (image1 - image2) x image3 / constant4 */
+#define PIM_BLEND 0x1u            /* image3 + (image1 - image3) / constant2 */
+#define PIM_SCALE_OFFSET 0x2u     /* (image1 x constant2 + constant3) / constant4 */
+#define PIM_WEIGHTED_SUM 0x4u     /* (image1 x constant2 + image3 x constant4) / constant5 */
+
+/* `operand1` to `operand5` are what the operation's formula names, each an image's identifier or a constant; operands
+ * that it doesn't name are ignored. `flag` must be PIM_DEFAULT. */
+void PimArithMultiple(double operand1, double operand2, double operand3, double operand4, double operand5,
+                      CoreIdentifier destination, uint32_t operation, uint32_t flag);
+void PimArithMultipleUnpack(struct CallObject *call);
 
 /* --- Point operations and scaling ----------------------------------------------------------------------------------
  *
@@ -86,6 +120,17 @@ void PimArithUnpack(struct CallObject *call);
 void PimClip(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high,
              double writeLow, double writeHigh);
 void PimClipUnpack(struct CallObject *call);
+
+/* Makes an image of two values: all ones (255, 65535, -1; 1.0 in a float image, 1 in a 1-bit one) where a pixel meets
+ * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
+ * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold,
+ * which separates the dark pixels from the bright ones. Where source and destination have three bands, each has a
+ * threshold of its own; else that of the first serves all.
+ *
+ * Returns the low limit as the caller gave it; without a destination (0) the one that would be used, rounded: so
+ * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. */
+int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high);
+void PimBinarizeUnpack(struct CallObject *call);
 
 /* destination = table[source]. The table is a buffer of the kind CORE_LOOK_UP_TABLE, of any pixel type; pixels beyond
  * it take its last entry. A signed pixel counts as the unsigned one with the same bits: -1 looks up entry 255 or 65535.
@@ -112,6 +157,23 @@ void PimShiftUnpack(struct CallObject *call);
 /* Scales the source into the destination, from its top left corner on: 0.5 halves, 2 doubles the size. */
 void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode);
 void PimResizeUnpack(struct CallObject *call);
+
+/* --- Histogram equalisation --------------------------------------------------------------------------------------- */
+
+/* How the grey levels are distributed in the end. `min` and `max` are the lowest and the highest of them; levels beside
+ * them keep their values. Those that take an `alpha` go up to the highest level of the pixel type, whatever `max`. */
+#define PIM_EQUALIZE_UNIFORM 1     /* evenly */
+#define PIM_EQUALIZE_EXPONENTIAL 2 /* the brighter the fewer, 1 / alpha above min on average */
+#define PIM_EQUALIZE_RAYLEIGH 3    /* most of them at min + alpha */
+#define PIM_EQUALIZE_CUBE_ROOTS 4  /* hyperbolic: their cube roots evenly */
+#define PIM_EQUALIZE_LOGARITHMS 5  /* hyperbolic: their logarithms evenly; min must be above 0 to change anything */
+
+/* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE gets the table for PimLutMap
+ * instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats without their
+ * fractions; for 32-bit images it takes memory for two tables up to their highest level. No image may be 1-bit. */
+void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
+                          double min, double max);
+void PimHistogramEqualizeUnpack(struct CallObject *call);
 
 /* --- Convolution ----------------------------------------------------------------------------------------------------
  *
@@ -146,6 +208,211 @@ void PimConvolveUnpack(struct CallObject *call);
 void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
                   uint32_t mode);
 void PimTranslateUnpack(struct CallObject *call);
+
+/* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
+
+/* Which pixels touch. */
+#define PIM_FOUR_NEIGHBOURS 0x10u  /* those that share a side */
+#define PIM_EIGHT_NEIGHBOURS 0x20u /* those that share a corner, too */
+
+/* Which pixels make up the regions: one of these is added to the word above. */
+#define PIM_LABEL_NONZERO 0x200u /* all but 0 */
+#define PIM_LABEL_MARKED 0x1000u /* those with all bits set (255, 65535, -1); the others keep their values */
+
+/* Numbers the connected regions of the source from 1 and writes each region's number into its pixels; the rest is 0.
+ * PIM_DEFAULT stands for PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO. An 8-bit destination takes up to 254 regions, a
+ * 16-bit one up to 65534; with more the error is (30, 1), and those that go beyond share the highest number. Regions
+ * are numbered in the order of their first pixels, row by row. PIM_LABEL_MARKED acts like PIM_LABEL_NONZERO on float
+ * images and when source and destination differ in depth. */
+void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control);
+void PimLabelUnpack(struct CallObject *call);
+
+/* --- Results: where measurements put their numbers -----------------------------------------------------------------
+ *
+ * A measurement writes into a result object, from which the numbers are read as often as needed. It replaces what the
+ * result held before.
+ */
+
+/* Kinds of results, and what their entries are. For float images take the kinds with FLOAT, for all others those
+ * without: projections and events come in the numbers of their image. */
+#define PIM_HISTOGRAM_RESULT 0x2000u  /* entry v: the pixels of value v */
+#define PIM_STAT_RESULT 0x1000u       /* the statistics of PimStat, however many entries are asked for */
+#define PIM_PROJECTION_RESULT 0x4000u /* one sum for each column or row */
+#define PIM_PROJECTION_RESULT_FLOAT 0xC0004000u
+#define PIM_EXTREME_RESULT 0x10000u /* the values of PimFindExtreme, the smaller one first */
+#define PIM_EXTREME_RESULT_FLOAT 0xC0010000u
+#define PIM_EVENT_RESULT 0x8000u /* room for so many events */
+#define PIM_EVENT_RESULT_FLOAT 0xC0008000u
+#define PIM_DIFFERENCE_RESULT 0x20000u /* one entry: the number of pixels that differ */
+
+/* Makes a result of that kind with so many entries. The default system is the host. Returns its identifier, or 0, and
+ * writes it to `result` unless that is null. */
+CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t kind, CoreIdentifier *result);
+void PimAllocResultUnpack(struct CallObject *call);
+
+/* What to read: of statistics one of the PIM_STAT names below, of events one of these, of all other results the
+ * entries. */
+#define PIM_ENTRIES 0x0u
+#define PIM_EVENT_COUNT 0x5u /* how many were found; a single number */
+#define PIM_EVENT_X 0x3400u
+#define PIM_EVENT_Y 0x4400u
+#define PIM_EVENT_VALUE 0x0u
+
+/* Plus the form in which the numbers are wanted. Without one, statistics are doubles; all other entries are 32-bit
+ * integers or, of the FLOAT kinds, floats. */
+#define PIM_AS_INT32 0x40000u
+#define PIM_AS_FLOAT 0x80000u
+#define PIM_AS_DOUBLE 0x100000u
+
+/* Reads all values of that sort into an array. With a null array the read is put off: the next PimGetResult with an
+ * array reads what was put off before, in that order and without gaps, and then its own values. */
+void PimGetResult(CoreIdentifier result, uint32_t what, void *values);
+void PimGetResultUnpack(struct CallObject *call);
+
+/* The same for `count` values from the one numbered `first`, counted from 0. Its reads are put off on their own. */
+void PimGetResult1d(CoreIdentifier result, int32_t first, int32_t count, uint32_t what, void *values);
+void PimGetResult1dUnpack(struct CallObject *call);
+
+/* What PimInquire tells of a result. */
+#define PIM_RESULT_ENTRIES 0u /* of events: how many there is room for */
+#define PIM_RESULT_KIND 1u    /* without what marks a FLOAT kind */
+#define PIM_RESULT_SYSTEM 1001u
+#define PIM_RESULT_SYSTEM_TYPE 1023u   /* 1000 for the host */
+#define PIM_RESULT_TYPE 5010u          /* of the entries: CORE_UNSIGNED_32 or CORE_FLOAT_32 */
+#define PIM_RESULT_ADDRESS 0x80000000u /* of the entries in memory */
+
+/* Tells something of a result or a processing context (below), and writes it to `answer` unless that is null: as an
+ * int32_t, with PIM_AS_DOUBLE added as a double, and an address as a pointer. */
+int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer);
+void PimInquireUnpack(struct CallObject *call);
+
+/* Frees a result or a processing context; does nothing when `object` is 0. */
+void PimFree(CoreIdentifier object);
+void PimFreeUnpack(struct CallObject *call);
+
+/* --- Measurement: of images with one band --------------------------------------------------------------------------
+ *
+ * A 1-bit image counts as 0 and 1.
+ */
+
+/* Counts the pixels of each value. Negative values count as the unsigned numbers with the same bits (-1 of an 8-bit
+ * image as 255), floats without their fraction. Values without an entry are left out. */
+void PimHistogram(CoreIdentifier image, CoreIdentifier histogram);
+void PimHistogramUnpack(struct CallObject *call);
+
+/* What PimStat measures: one of these, or several joined with |. */
+#define PIM_STAT_COUNT 0x3F1u /* the number of pixels; always there */
+#define PIM_STAT_MINIMUM 0x2000000u
+#define PIM_STAT_MAXIMUM 0x4000000u
+#define PIM_STAT_MINIMUM_ABS 0x200000u /* of the absolute values */
+#define PIM_STAT_MAXIMUM_ABS 0x800000u
+#define PIM_STAT_SUM 0x4000u
+#define PIM_STAT_SUM_ABS 0x8u
+#define PIM_STAT_SUM_OF_SQUARES 0x400u
+#define PIM_STAT_MEAN 0x8000000u
+#define PIM_STAT_STANDARD_DEVIATION 0x10000000u
+#define PIM_STAT_ALL 0x40000000u /* on its own */
+
+/* Of which pixels: of those that meet one of the conditions above (PIM_IN_RANGE, ...), or one of these. */
+#define PIM_ALL_PIXELS 0
+#define PIM_UNDER_MASK 0x1000 /* `low` names an image of the same size: where it isn't 0 */
+
+/* Integer images cut the limits down to their pixel type: 2.7 acts as 2, and 300 as 44 in an unsigned 8-bit image. */
+void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int32_t condition, double low,
+             double high);
+void PimStatUnpack(struct CallObject *call);
+
+/* What PimProject sums up: the angle at which it looks at the image. */
+#define PIM_COLUMNS 0.0
+#define PIM_ROWS 90.0
+
+/* One sum for each column or each row; further entries become 0. Sums above 4294967295 wrap around. */
+void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle);
+void PimProjectUnpack(struct CallObject *call);
+
+/* Lists the pixels that meet one of the conditions above, row by row, until the result is full. Limits lose their
+ * fractions, unless the image is float. The unused entries of the lists hold -1. */
+void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t condition, double low, double high);
+void PimLocateEventUnpack(struct CallObject *call);
+
+/* Counts the pixels in which two images differ, over their common area. Beside a deeper image, a pixel of a 1-bit image
+ * counts as 0 or as all ones. */
+void PimCountDifference(CoreIdentifier a, CoreIdentifier b, CoreIdentifier count);
+void PimCountDifferenceUnpack(struct CallObject *call);
+
+/* The smallest or largest pixel, or both; with ABS the smallest or largest absolute value. */
+#define PIM_FIND_MAXIMUM 1
+#define PIM_FIND_MINIMUM 2
+#define PIM_FIND_BOTH 3 /* two entries */
+#define PIM_FIND_MINIMUM_ABS 4
+#define PIM_FIND_MAXIMUM_ABS 5
+#define PIM_FIND_BOTH_ABS 9
+
+void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which);
+void PimFindExtremeUnpack(struct CallObject *call);
+
+/* Where PimLocatePeak1d looks for peaks: in every row, or in every column. */
+#define PIM_SCAN_ROWS 0x10u
+#define PIM_SCAN_COLUMNS 0x20u
+#define PIM_FRACTION_BITS(n)                                                                                           \
+    (0x4000u | (n)) /* may be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7                            \
+                     */
+
+/* Finds the peak of each line: the `width` neighbouring pixels with the largest sum. Their centre of gravity goes into
+ * that row of `positions`, their mean into that of `intensities` unless it is 0; the first line's into the first pixel.
+ * A line has no peak when that mean is below `contrast`: its position is then the highest value that a pixel holds, its
+ * intensity 0. The source has 8 or 16 bits, unsigned. The default control is PIM_SCAN_COLUMNS; `reserved` must be
+ * PIM_DEFAULT. */
+void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentifier intensities, int32_t row,
+                     int32_t width, double contrast, uint32_t control, double reserved);
+void PimLocatePeak1dUnpack(struct CallObject *call);
+
+/* --- Processing contexts: settings that an operation keeps between calls ------------------------------------------ */
+
+#define PIM_DEINTERLACE_CONTEXT 0x40000000u
+#define PIM_THRESHOLD_CONTEXT 0x80000000u
+
+/* Makes a context of that kind with everything at its default. Returns its identifier, or 0, and writes it to
+ * `contextId` unless that is null. `control` must be PIM_DEFAULT; a context belongs to no system. */
+CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, CoreIdentifier *contextId);
+void PimAllocUnpack(struct CallObject *call);
+
+/* Sets one of the settings below; PIM_DEFAULT unsets it. PimInquire tells what is set, PIM_DEFAULT if nothing is, and
+ * with PIM_DEFAULT added to the setting what its default is. */
+void PimControl(CoreIdentifier context, uint32_t setting, double value);
+void PimControlUnpack(struct CallObject *call);
+
+/* Settings of a deinterlacing context. */
+#define PIM_DEINTERLACE_METHOD 2u
+#define PIM_DEINTERLACE_BLEND 0x20        /* the average of both fields */
+#define PIM_DEINTERLACE_INTERPOLATE 0x21  /* one field, its gaps interpolated; the default */
+#define PIM_DEINTERLACE_SPLIT 0x22        /* two frames, one from each field */
+#define PIM_DEINTERLACE_BLEND_MOTION 0x23 /* the same three, only where something moved */
+#define PIM_DEINTERLACE_INTERPOLATE_MOTION 0x24
+#define PIM_DEINTERLACE_SPLIT_MOTION 0x25
+#define PIM_DEINTERLACE_KEPT_FIELD 3u       /* the field that is interpolated: 1 (first row) or 2, the default */
+#define PIM_DEINTERLACE_SPLIT_ORDER 4u      /* 2, the default: the frame of field 1 comes first; 1: that of field 2 */
+#define PIM_DEINTERLACE_MOTION_FRAMES 5u    /* so many frames are compared to find motion; 2 is the default */
+#define PIM_DEINTERLACE_MOTION_THRESHOLD 6u /* pixels that differ by more have moved; 0, the default, finds none */
+#define PIM_DEINTERLACE_REFERENCE 7u        /* the rebuilt frame among them: its number from 0, or one of these */
+#define PIM_FIRST_FRAME (-2147483647)
+#define PIM_MIDDLE_FRAME (-2147483646) /* the default */
+#define PIM_LAST_FRAME (-2147483645)
+#define PIM_DEINTERLACE_OUTPUT 8u
+#define PIM_OUTPUT_FRAMES (-9999)       /* the default */
+#define PIM_OUTPUT_MOTION (-9997)       /* an image of where something moved */
+#define PIM_DEINTERLACE_FIRST_SOURCE 9u /* the source frame of the first result, counted from 0, the default */
+
+/* Settings of a threshold context: a pixel is compared with the range of grey levels around it. */
+#define PIM_THRESHOLD_MODE 0x21u       /* 1, the default; 2 closes all settings but the last two */
+#define PIM_THRESHOLD_MIN_CONTRAST 10u /* the window grows until its range is that large; 20 is the default */
+#define PIM_THRESHOLD_START_SIZE 11u   /* the window reaches so far from its centre at first; 1 is the default */
+#define PIM_THRESHOLD_MAX_SIZE 12u     /* and so far at most; 7 is the default. Set the start size before. */
+#define PIM_THRESHOLD_PERCENT 13u /* how far from both ends of half the range pixels are clear; 33 is the default */
+#define PIM_THRESHOLD_STEPS                                                                                            \
+    14u /* what is written: 1 the threshold of each pixel, 2 the difference from it, 3,                                \
+         * the default, whether the pixel is above it */
+#define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
 #if defined(__cplusplus)
 }

@@ -103,6 +103,15 @@ void divConst(const Request &r)
         divideByConstant(r.destination, *r.a, r.constant);
 }
 
+template <void (*Layer)(BufferObject &, double, BufferObject &)>
+void constDiv(const Request &r)
+{
+    if (r.constant == 0 && r.covered())
+        r.fill(0); // even where the divisor is 0
+    else
+        Layer(r.destination, r.constant, *r.b);
+}
+
 // --- Operations without shortcuts, by the shape of their layer ---
 
 template <void (*Layer)(BufferObject &, BufferObject &, BufferObject &, std::int32_t)>
@@ -125,6 +134,11 @@ constexpr Word words[] = {
     {PIM_ADD, Operands::Images, Takes::Anything, images<RunAddImages>},
     {PIM_SUB, Operands::Images, Takes::Anything, images<RunSubImages>},
     {PIM_MUL, Operands::Images, Takes::Anything, images<RunMulImages>},
+    {PIM_ABS_DIFF, Operands::Images, Takes::Anything, images<RunAbsDiffImages>},
+    {PIM_DIV, Operands::Images, Takes::Anything, images<DivImagesOverPieces>},
+    {PIM_DIV_SHIFTED, Operands::Images, Takes::NoFloatNorOneBit, images<DivImagesShiftedOverPieces>},
+    {PIM_MIN, Operands::Images, Takes::Anything, images<MinImagesOverPieces>},
+    {PIM_MAX, Operands::Images, Takes::Anything, images<MaxImagesOverPieces>},
     {PIM_AND, Operands::Images, Takes::NoFloat, images<AndImagesOverPieces>},
     {PIM_OR, Operands::Images, Takes::NoFloat, images<OrImagesOverPieces>},
     {PIM_XOR, Operands::Images, Takes::NoFloat, images<XorImagesOverPieces>},
@@ -135,6 +149,10 @@ constexpr Word words[] = {
     {PIM_SUB_CONST, Operands::ImageAndConstant, Takes::Anything, subConst},
     {PIM_MUL_CONST, Operands::ImageAndConstant, Takes::Anything, mulConst},
     {PIM_DIV_CONST, Operands::ImageAndConstant, Takes::Anything, divConst},
+    {PIM_DIV_CONST_SHIFTED, Operands::ImageAndConstant, Takes::NoFloatNorOneBit,
+     imageAndConstant<DivImageByConstShiftedOverPieces>},
+    {PIM_MIN_CONST, Operands::ImageAndConstant, Takes::Anything, imageAndConstant<MinConstOverPieces>},
+    {PIM_MAX_CONST, Operands::ImageAndConstant, Takes::Anything, imageAndConstant<MaxConstOverPieces>},
     {PIM_AND_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<andWithConstant>},
     {PIM_OR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<OrConstOverPieces>},
     {PIM_XOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<XorConstOverPieces>},
@@ -142,8 +160,12 @@ constexpr Word words[] = {
     {PIM_NOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<NorConstOverPieces>},
     {PIM_XNOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<XnorConstOverPieces>},
     {PIM_CONST_SUB, Operands::ConstantAndImage, Takes::Anything, constSub},
+    {PIM_CONST_DIV, Operands::ConstantAndImage, Takes::Anything, constDiv<DivConstByImageOverPieces>},
+    {PIM_CONST_DIV_SHIFTED, Operands::ConstantAndImage, Takes::NoFloatNorOneBit,
+     constDiv<DivConstByImageShiftedOverPieces>},
     {PIM_CONVERT, Operands::Image, Takes::Anything,
      [](const Request &r) { copyBuffer(r.destination, *r.a, Conversion::Clamp); }},
+    {PIM_ABS, Operands::Image, Takes::Anything, [](const Request &r) { AbsImageOverPieces(r.destination, *r.a); }},
     {PIM_NOT, Operands::Image, Takes::NoFloat, [](const Request &r) { complementBuffer(r.destination, *r.a); }},
     {PIM_NEG, Operands::Image, Takes::Anything, [](const Request &r) { negateBuffer(r.destination, *r.a); }},
     {PIM_FILL, Operands::Constant, Takes::Anything, [](const Request &r) { r.fill(r.constant); }},
@@ -155,16 +177,6 @@ const Word *findWord(std::uint32_t operation)
         if (word.word == (operation & ~PIM_SATURATE))
             return &word;
     return nullptr;
-}
-
-// The constant as a pixel of that type holds it.
-double narrowTo(PixelType type, double constant)
-{
-    if (isBinary(type))
-        return constant != 0;
-    return visitPixelType(type, [=]<class T> {
-        return std::is_floating_point_v<T> ? constant : static_cast<double>(narrowConstant<T>(constant));
-    });
 }
 
 void ArithWorker(double a, double b, Identifier destination, std::uint32_t operation, ThreadContext &context)
@@ -179,7 +191,7 @@ void ArithWorker(double a, double b, Identifier destination, std::uint32_t opera
         return;
     double constant = word->firstIsImage() ? b : a;
     if (word->hasConstant())
-        constant = narrowTo(target->type(), constant);
+        constant = narrowConstant(target->type(), constant);
     const std::int32_t saturation = (operation & PIM_SATURATE) != 0 ? PIM_SATURATE : 0;
     word->run({*target, first, second, constant, saturation, context});
 }
@@ -187,16 +199,12 @@ void ArithWorker(double a, double b, Identifier destination, std::uint32_t opera
 // The first rule that the images break, or null.
 const Failure *brokenRule(const ServedCall &served, const Word &word)
 {
-    const auto typeOf = [&](std::int32_t argument) {
-        const BufferObject *const buffer = CoreBufferFromId(served.context(), identifierFrom(served.number(argument)));
-        return buffer != nullptr ? buffer->type() : PixelType::U8;
-    };
     if (word.takes == Takes::Anything)
         return nullptr;
-    if ((word.firstIsImage() && isFloat(typeOf(0))) || (word.secondIsImage() && isFloat(typeOf(1))) ||
-        isFloat(typeOf(2)))
+    if ((word.firstIsImage() && isFloat(served.imageType(0))) ||
+        (word.secondIsImage() && isFloat(served.imageType(1))) || isFloat(served.imageType(2)))
         return &FloatOperand;
-    return word.takes == Takes::NoFloatNorOneBit && isBinary(typeOf(2)) ? &OneBitDestination : nullptr;
+    return word.takes == Takes::NoFloatNorOneBit && isBinary(served.imageType(2)) ? &OneBitDestination : nullptr;
 }
 
 } // namespace

@@ -2,7 +2,7 @@
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
-#include "layers/convolution_layers.h"
+#include "layers/translation_layer.h"
 
 #include <algorithm>
 

@@ -6,24 +6,6 @@
 
 namespace pelx::pim {
 
-namespace {
-
-// destination = Formula(a, b) for all pixels.
-template <class Formula>
-void combineImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, bool clamp)
-{
-    visitStores(
-        clamp,
-        [&]<class Store, class D, class A, class B> {
-            forEachPixel<D>(
-                destination, [](A x, B y) { return Formula::template apply<Store, D>(x, y); }, rowsOf<A>(a),
-                rowsOf<B>(b));
-        },
-        destination.type, a.type, b.type);
-}
-
-} // namespace
-
 void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, std::int32_t saturation)
 {
     const HostBuffer *const sources[] = {&a, &b};
@@ -46,6 +28,18 @@ void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const
                                   .sse = facts.isFloat && !clamp,
                                   .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
     combineImages<Subtract>(destination, a, b, clamp);
+    recordTier(tier);
+}
+
+void DispatchAbsDiffImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
+                           std::int32_t saturation)
+{
+    const HostBuffer *const sources[] = {&a, &b};
+    const OperandFacts facts(destination, sources);
+    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
+    const Tier tier = chooseTier(destination, sources,
+                                 {.mmxExt = integers && !(clamp && facts.integer32), .mmx = integers && !clamp});
+    combineImages<AbsoluteDifference>(destination, a, b, clamp);
     recordTier(tier);
 }
 

@@ -14,10 +14,27 @@ void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const
                        std::int32_t saturation);
 void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
                        std::int32_t saturation);
+void DispatchAbsDiffImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
+                           std::int32_t saturation);
 void DispatchMulImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
                        std::int32_t saturation);
 void DispatchConstMinusImage(const HostBuffer &destination, double constant, const HostBuffer &source,
                              std::int32_t saturation);
+
+// divide.cpp: quotients are truncated toward zero and keep their low bits. The shifted forms shift the dividend left
+// before, by 16 bits for the pieces of 32-bit images and by 8 for others.
+void DispatchDivImages(const HostBuffer &destination, const HostBuffer &dividend, const HostBuffer &divisor);
+void DispatchDivImagesShifted(const HostBuffer &destination, const HostBuffer &dividend, const HostBuffer &divisor);
+void DispatchDivConstByImage(const HostBuffer &destination, double constant, const HostBuffer &source);
+void DispatchDivConstByImageShifted(const HostBuffer &destination, double constant, const HostBuffer &source);
+void DispatchDivImageByConstShifted(const HostBuffer &destination, const HostBuffer &source, double constant);
+
+// minimum_maximum.cpp
+void DispatchMinImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchMaxImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
+void DispatchMinConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+void DispatchMaxConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+void DispatchAbsImage(const HostBuffer &destination, const HostBuffer &source);
 
 // bitwise_logic.cpp
 void DispatchAndImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b);
@@ -31,5 +48,17 @@ void DispatchXorConst(const HostBuffer &destination, const HostBuffer &source, d
 void DispatchNandConst(const HostBuffer &destination, const HostBuffer &source, double constant);
 void DispatchNorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
 void DispatchXnorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
+
+// multiple_operands.cpp: the divisor is a power of two. `operation` is the word of the public call, of which only the
+// saturation bit counts; `flag` is its last argument and stands for nothing. All pieces must be equally deep, and the
+// sources of one type.
+void DispatchWeightedSumImages(const HostBuffer &destination, const HostBuffer &a, double weightA, const HostBuffer &b,
+                               double weightB, double divisor, std::int32_t operation, std::int32_t flag);
+void DispatchScaleOffsetImage(const HostBuffer &destination, const HostBuffer &source, double scale, double offset,
+                              double divisor, std::int32_t operation, std::int32_t flag);
+void DispatchBlendImagesPow2(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, double divisor,
+                             std::int32_t operation, std::int32_t flag);
+void DispatchDiffTimesImage(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
+                            const HostBuffer &c, double divisor, std::int32_t operation, std::int32_t flag);
 
 } // namespace pelx::pim

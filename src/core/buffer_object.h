@@ -29,6 +29,10 @@ public:
                  std::int32_t sizeY);
     BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
                  std::int32_t sizeX, std::int32_t sizeY);
+    BufferObject(const BufferObject &parent, std::int32_t band)
+        : BufferObject(parent, band, 0, 0, parent.sizeX(), parent.sizeY())
+    {
+    }
 
     BufferObject *asBuffer() override { return this; }
 

@@ -118,20 +118,10 @@ void divideByConstant(BufferObject &destination, BufferObject &source, double co
                 const D divisor = narrowConstant<D>(constant);
                 if (divisor == D{0})
                     return fillPixels(to, -1);
-                // Single precision gives the exact truncated quotient of 16-bit integers, double that of 32-bit ones.
-                using Quotient = std::conditional_t<sizeof(S) == 4 && std::is_integral_v<S>, double, float>;
+                using Number = Divide::Number<S>;
                 forEachPixel<D>(
-                    to,
-                    [](S value, Quotient c) {
-                        const Quotient quotient = static_cast<Quotient>(value) / c;
-                        if constexpr (std::is_floating_point_v<D>)
-                            return quotient;
-                        else if constexpr (sizeof(D) == 4)
-                            return static_cast<D>(static_cast<std::int64_t>(quotient));
-                        else
-                            return static_cast<D>(static_cast<std::int32_t>(quotient));
-                    },
-                    rowsOf<S>(from), Constant<Quotient>{static_cast<Quotient>(divisor)});
+                    to, [](Number value, Number c) { return Divide::apply<D>(value, c); }, rowsOf<S>(from),
+                    Constant<Number>{static_cast<Number>(divisor)});
             },
             to.type, from.type);
     });

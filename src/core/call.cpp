@@ -7,13 +7,14 @@ namespace pelx {
 
 namespace {
 
-bool identifiersFit(const CallObject &call)
+// Finds the objects that the message names.
+bool identifiersFit(CallObject &call)
 {
     for (std::int32_t index = 0; index < call.count; ++index) {
-        const Argument &argument = call[index];
+        Argument &argument = call.arguments[static_cast<std::size_t>(index)];
         if (argument.tag != Argument::Tag::Identifier)
             continue;
-        const Object *const object = findObject(*call.context, static_cast<Identifier>(argument.integer));
+        Object *const object = findObject(*call.context, static_cast<Identifier>(argument.integer));
         if (object == nullptr) {
             call.context->report({3, index + 1, "an identifier among the arguments names nothing"});
             return false;
@@ -22,6 +23,7 @@ bool identifiersFit(const CallObject &call)
             call.context->report({4, index + 1, "an identifier among the arguments names an object of the wrong kind"});
             return false;
         }
+        argument.object = object;
     }
     return true;
 }

@@ -18,6 +18,7 @@ struct Argument {
         double number;
         void *pointer;
     };
+    Object *object = nullptr;          // what an identifier names, once the message is delivered
     const HostBuffer *piece = nullptr; // of a kernel-level record: the pixels of that buffer
 
     static Argument of(std::int32_t value)
@@ -38,6 +39,13 @@ struct Argument {
         Argument result;
         result.tag = Tag::Identifier;
         result.piece = piece;
+        return result;
+    }
+    static Argument memory(void *address)
+    {
+        Argument result;
+        result.tag = Tag::Pointer;
+        result.pointer = address;
         return result;
     }
     static Argument identifier(Identifier identifier, std::uint64_t kinds)

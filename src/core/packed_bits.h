@@ -4,6 +4,7 @@
 #include "core/host_buffer.h"
 
 #include <algorithm>
+#include <array>
 
 namespace pelx {
 
@@ -31,6 +32,10 @@ public:
     {
         const std::int64_t bit = offset_ + x, word = bit >> 5;
         const int shift = static_cast<int>(bit & 31);
+        if (count == 32 && shift == 0) { // most words of most images
+            words_[word] = pixels;
+            return;
+        }
         const std::uint32_t mask = count == 32 ? ~0u : (1u << count) - 1;
         merge(words_[word], pixels << shift, mask << shift);
         if (shift + count > 32)
@@ -58,6 +63,30 @@ void forEachBitWord(const HostBuffer &destination, Formula formula, const Pieces
         for (std::int64_t x = 0; x < destination.sizeX; x += 32) {
             const int count = static_cast<int>(std::min<std::int64_t>(32, destination.sizeX - x));
             result.write(x, count, formula(BitRow(operands, y).read(x)...));
+        }
+    }
+}
+
+// Writes into each packed pixel whether admits(the source's pixel) holds.
+template <class S, class Predicate>
+void packPixels(const HostBuffer &destination, const HostBuffer &source, Predicate admits)
+{
+    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
+        const S *const pixels = reinterpret_cast<const S *>(source.address + y * source.pitchBytes);
+        const BitRow result(destination, y);
+        for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
+            std::array<std::uint64_t, 4> answers{}; // a byte for each pixel, 0 or 1
+            const auto answer = [&, bytes = reinterpret_cast<std::uint8_t *>(answers.data())](int count) {
+                for (int bit = 0; bit < count; ++bit)
+                    bytes[bit] = admits(pixels[x + bit]);
+            };
+            const int count = std::min(32, destination.sizeX - x);
+            count == 32 ? answer(32) : answer(count); // a known count lets the compiler vectorise
+            std::uint32_t word = 0;
+            for (int part = 0; part < 4; ++part) // the product gathers the lowest bits of eight bytes in the top one
+                word |= static_cast<std::uint32_t>(answers[static_cast<std::size_t>(part)] * 0x0102040810204080 >> 56)
+                        << 8 * part;
+            result.write(x, count, word);
         }
     }
 }

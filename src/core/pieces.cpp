@@ -14,7 +14,7 @@ std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelT
     bool anyFloat = false, any32 = false;
     int deepest = 8;
     const auto alike = [&](std::size_t k) {
-        return rule.shown[k] == Shown::Alike || rule.shown[k] == Shown::AlikeMask;
+        return rule.shown[k] == Shown::Alike || rule.shown[k] == Shown::AlikeMask || rule.shown[k] == Shown::Uniform;
     };
     for (std::size_t k = 0; k < types.size(); ++k)
         if (alike(k)) {
@@ -33,6 +33,8 @@ std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelT
             shown[k] = types[k];
         else if (anyFloat)
             shown[k] = PixelType::F32;
+        else if (rule.shown[k] == Shown::Uniform)
+            shown[k] = *pixelTypeFromWord(static_cast<std::uint32_t>(deepest) | typeFlagsOf(types[k == 0 ? 0 : 1]));
         else if (any32)
             shown[k] = isInteger32(types[k]) ? types[k] : PixelType::S32;
         else if (isBinary(types[k]))

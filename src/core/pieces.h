@@ -15,6 +15,7 @@ enum class Shown : std::uint8_t {
     // comes as 0 and 1, as deep as the deepest of the others.
     Alike,
     AlikeMask, // the same, but a 1-bit image comes as 0 and all ones, for bitwise operations
+    Uniform,   // as Alike, but all equally deep, and the sources in one type: signed when the first of them is
     Packed,    // as packed 1-bit pixels; of other images every pixel but 0 is a 1
     Own,       // in its own type
     Unpacked,  // in its own type, but 1-bit pixels as integers, 0 and 1

@@ -30,35 +30,20 @@ void copyRows(const HostBuffer &destination, const HostBuffer &source)
         std::memcpy(destination.address + y * destination.pitchBytes, source.address + y * source.pitchBytes, bytes);
 }
 
-void packPixels(const HostBuffer &destination, const HostBuffer &source)
-{
-    visitPixelType(source.type, [&]<class S> {
-        const auto rows = rowsOf<S>(source);
-        for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-            const S *const pixels = rows.row(y);
-            for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
-                const int count = std::min(32, destination.sizeX - x);
-                std::uint32_t word = 0;
-                for (int bit = 0; bit < count; ++bit)
-                    word |= static_cast<std::uint32_t>(pixels[x + bit] != S{0}) << bit;
-                BitRow(destination, y).write(x, count, word);
-            }
-        }
-    });
-}
-
 void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool allOnes)
 {
     visitPixelType(destination.type, [&]<class D> {
         const auto rows = rowsOf<D>(destination);
-        const D one = allOnes ? narrowConstant<D>(isFloat(destination.type) ? 1 : -1) : D{1};
+        const D one = allOnes ? AllOnes<D> : D{1};
         for (std::int32_t y = 0; y < destination.sizeY; ++y) {
             D *const pixels = rows.row(y);
             for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
+                const auto unpack = [=, word = BitRow(source, y).read(x)](int count) {
+                    for (int bit = 0; bit < count; ++bit)
+                        pixels[x + bit] = (word >> bit & 1) != 0 ? one : D{0};
+                };
                 const int count = std::min(32, destination.sizeX - x);
-                const std::uint32_t word = BitRow(source, y).read(x);
-                for (int bit = 0; bit < count; ++bit)
-                    pixels[x + bit] = (word >> bit & 1) != 0 ? one : D{0};
+                count == 32 ? unpack(32) : unpack(count); // a known count lets the compiler vectorise
             }
         }
     });
@@ -76,7 +61,7 @@ void copyPixels(const HostBuffer &destination, const HostBuffer &source, Convers
         forEachBitWord(
             to, [](std::uint32_t pixels) { return pixels; }, from);
     else if (isBinary(to.type))
-        packPixels(to, from);
+        visitPixelType(from.type, [&]<class S> { packPixels<S>(to, from, [](S pixel) { return pixel != S{0}; }); });
     else if (isBinary(from.type))
         unpackPixels(to, from, conversion == Conversion::Mask);
     else if (to.type == from.type)

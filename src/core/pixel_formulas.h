@@ -74,6 +74,60 @@ struct Multiply {
     }
 };
 
+// destination = | a - b |
+struct AbsoluteDifference {
+    template <class Store, class D, class A, class B>
+    static constexpr D apply(A a, B b)
+    {
+        if constexpr (std::is_same_v<A, B> && std::is_same_v<A, D> && std::is_unsigned_v<D>) {
+            return static_cast<D>(std::max(a, b) - std::min(a, b));
+        } else {
+            const auto difference = static_cast<Sum<A, B>>(Sum<A, B>{a} - Sum<A, B>{b});
+            return Store::template store<D>(difference >= 0 ? difference : static_cast<Sum<A, B>>(-difference));
+        }
+    }
+};
+
+// The type in which two operands are compared and divided: their own, or one that holds the numbers of both. 32-bit
+// integers of different signs meet as unsigned ones, with their bits as they are.
+template <class A, class B>
+using Common =
+    std::conditional_t<std::is_same_v<A, B>, A, std::conditional_t<widest<A, B> == 4, std::uint32_t, Sum<A, B>>>;
+
+// The smaller and the larger of two operands; b when they are alike or can't be compared. The low bits are kept.
+struct Minimum {
+    template <class Store, class D, class A, class B>
+    static constexpr D apply(A a, B b)
+    {
+        const Common<A, B> x = static_cast<Common<A, B>>(a), y = static_cast<Common<A, B>>(b);
+        return static_cast<D>(x < y ? x : y);
+    }
+};
+struct Maximum {
+    template <class Store, class D, class A, class B>
+    static constexpr D apply(A a, B b)
+    {
+        const Common<A, B> x = static_cast<Common<A, B>>(a), y = static_cast<Common<A, B>>(b);
+        return static_cast<D>(x > y ? x : y);
+    }
+};
+
+// destination = a / b, truncated toward zero, b not being 0. Vectors divide floating-point numbers only: single
+// precision gives the exact quotient of integers up to 24 bits, double that of integers up to 53 bits.
+struct Divide {
+    template <class... T>
+    using Number = std::conditional_t<!anyFloat<T...> && widest<T...> == 4, double, float>;
+
+    template <class D, class N>
+    static constexpr D apply(N a, N b)
+    {
+        if constexpr (std::is_floating_point_v<D>)
+            return a / b;
+        else
+            return static_cast<D>(static_cast<std::conditional_t<sizeof(D) == 4, std::int64_t, std::int32_t>>(a / b));
+    }
+};
+
 // Calls the visitor with the store rule and the C++ types of the destination and its sources. Wrapping results have the
 // same bits in signed and unsigned pixels, so that they need one loop for both.
 template <class Visitor, class... Types>
@@ -89,6 +143,20 @@ void visitStores(bool clamp, Visitor &&visitor, PixelType destination, Types... 
                     visitor.template operator()<Wrap, D, S...>();
             },
             unsignedOf(destination), sources...);
+}
+
+// destination = Formula(a, b) for all pixels.
+template <class Formula>
+void combineImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, bool clamp)
+{
+    visitStores(
+        clamp,
+        [&]<class Store, class D, class A, class B> {
+            forEachPixel<D>(
+                destination, [](A x, B y) { return Formula::template apply<Store, D>(x, y); }, rowsOf<A>(a),
+                rowsOf<B>(b));
+        },
+        destination.type, a.type, b.type);
 }
 
 } // namespace pelx

@@ -68,6 +68,17 @@ constexpr decltype(auto) visitPixelType(PixelType type, Visitor &&visitor)
     }
 }
 
+// The same where signed pixels may be treated as unsigned ones with the same bits: half the code does.
+template <class Visitor>
+constexpr decltype(auto) visitPixelBits(PixelType type, Visitor &&visitor)
+{
+    switch (depthOf(type)) {
+    case 16: return visitor.template operator()<std::uint16_t>();
+    case 32: return isFloat(type) ? visitor.template operator()<float>() : visitor.template operator()<std::uint32_t>();
+    default: return visitor.template operator()<std::uint8_t>();
+    }
+}
+
 // Kernels serve operands of one kind only: 8- and 16-bit integers, 32-bit integers, or floats. Calls the visitor with
 // the C++ types of such operands and returns true; does nothing with others and returns false.
 template <class... T>
@@ -103,6 +114,10 @@ constexpr double highestValue(PixelType type)
     return isBinary(type) ? 1 : visitPixelType(type, []<class T> { return double(std::numeric_limits<T>::max()); });
 }
 
+// What binary images hold where they aren't 0: all ones, so that bitwise operations work on them; in float images 1.0.
+template <class T>
+constexpr T AllOnes = std::is_floating_point_v<T> ? T{1} : static_cast<T>(-1);
+
 // Truncation toward zero. What 64 bits can't hold, NaN too, gives the smallest number, whose low 32 bits are 0.
 constexpr std::int64_t TruncateToInt(double value)
 {
@@ -119,6 +134,16 @@ constexpr T narrowConstant(double value)
         return static_cast<T>(value);
     else
         return static_cast<T>(TruncateToInt(value));
+}
+
+// The number that such a pixel holds. A float pixel is not rounded to single precision yet.
+inline double narrowConstant(PixelType type, double value)
+{
+    if (isBinary(type))
+        return value != 0;
+    return visitPixelType(type, [=]<class T> {
+        return std::is_floating_point_v<T> ? value : static_cast<double>(narrowConstant<T>(value));
+    });
 }
 
 } // namespace pelx

@@ -14,6 +14,7 @@ using TwoImages = PieceLayer<BufferObject &, BufferObject &>;
 using TwoImagesSaturating = PieceLayer<BufferObject &, BufferObject &, std::int32_t>;
 using ImageAndConst = PieceLayer<BufferObject &, double>;
 using ImageAndConstSaturating = PieceLayer<BufferObject &, double, std::int32_t>;
+using ConstAndImage = PieceLayer<double, BufferObject &>;
 using ConstAndImageSaturating = PieceLayer<double, BufferObject &, std::int32_t>;
 
 constexpr WalkRule Numbers = WalkRule::all(Shown::Alike), Bits = WalkRule::all(Shown::AlikeMask),
@@ -25,6 +26,22 @@ constexpr TwoImagesSaturating subImages{0x800803, Numbers, Store::Saturated, Dis
 constexpr TwoImagesSaturating mulImages{0x800807, Numbers, Store::Saturated, DispatchMulImages, {1, 2, 0, 3}};
 constexpr ConstAndImageSaturating constMinusImage{
     0x800806, Numbers, Store::Saturated, DispatchConstMinusImage, {1, 2, 0, 3}};
+
+constexpr TwoImagesSaturating absDiffImages{0x800804, Numbers, Store::Saturated, DispatchAbsDiffImages, {1, 2, 0, 3}};
+constexpr PieceLayer<BufferObject &> absImage{0x800821, Numbers, Store::Plain, DispatchAbsImage, {1, 0}};
+
+constexpr TwoImages divImages{0x800809, Numbers, Store::Plain, DispatchDivImages, {1, 2, 0}};
+constexpr TwoImages divImagesShifted{0x80080A, Numbers, Store::Plain, DispatchDivImagesShifted, {1, 2, 0}};
+constexpr ConstAndImage divConstByImage{0x80080C, Numbers, Store::Plain, DispatchDivConstByImage, {1, 2, 0}};
+constexpr ConstAndImage divConstByImageShifted{
+    0x80080E, Numbers, Store::Plain, DispatchDivConstByImageShifted, {1, 2, 0}};
+constexpr ImageAndConst divImageByConstShifted{
+    0x80080D, Numbers, Store::Plain, DispatchDivImageByConstShifted, {1, 2, 0}};
+
+constexpr TwoImages minImages{0x80081B, Numbers, Store::Plain, DispatchMinImages, {1, 2, 0}};
+constexpr TwoImages maxImages{0x80081D, Numbers, Store::Plain, DispatchMaxImages, {1, 2, 0}};
+constexpr ImageAndConst minConst{0x80081C, Numbers, Store::Plain, DispatchMinConst, {1, 2, 0}};
+constexpr ImageAndConst maxConst{0x80081E, Numbers, Store::Plain, DispatchMaxConst, {1, 2, 0}};
 
 constexpr TwoImages andImages{0x80080F, Bits, Store::Plain, DispatchAndImages, {1, 2, 0}};
 constexpr TwoImages orImages{0x800813, Bits, Store::Plain, DispatchOrImages, {1, 2, 0}};
@@ -91,6 +108,15 @@ void RunSubImages(BufferObject &destination, BufferObject &a, BufferObject &b, s
     subImages.overPieces(destination, a, b, saturation);
 }
 
+void RunAbsDiffImages(BufferObject &destination, BufferObject &a, BufferObject &b, std::int32_t saturation)
+{
+    if (saturation != ArithSaturationFlag && oneBit(destination) && oneBit(a) && oneBit(b))
+        return xorImages.overPieces(PackedBits, destination, a, b);
+    if (oneBit(destination))
+        saturation = ArithSaturationFlag; // a difference must not wrap around to 0
+    absDiffImages.overPieces(destination, a, b, saturation);
+}
+
 void RunMulImages(BufferObject &destination, BufferObject &a, BufferObject &b, std::int32_t saturation)
 {
     const int oneBitImages = oneBit(destination) + oneBit(a) + oneBit(b);
@@ -145,6 +171,46 @@ void ConstMinusImageOverPieces(BufferObject &destination, double constant, Buffe
     constMinusImage.overPieces(destination, reducedConstant(destination, source, constant), source, saturation);
 }
 
+void AbsImageOverPieces(BufferObject &destination, BufferObject &source) { absImage.overPieces(destination, source); }
+
+void DivImagesOverPieces(BufferObject &destination, BufferObject &dividend, BufferObject &divisor)
+{
+    divImages.overPieces(destination, dividend, divisor);
+}
+void DivImagesShiftedOverPieces(BufferObject &destination, BufferObject &dividend, BufferObject &divisor)
+{
+    divImagesShifted.overPieces(destination, dividend, divisor);
+}
+void DivConstByImageOverPieces(BufferObject &destination, double constant, BufferObject &source)
+{
+    divConstByImage.overPieces(destination, reducedConstant(destination, source, constant), source);
+}
+void DivConstByImageShiftedOverPieces(BufferObject &destination, double constant, BufferObject &source)
+{
+    divConstByImageShifted.overPieces(destination, constant, source);
+}
+void DivImageByConstShiftedOverPieces(BufferObject &destination, BufferObject &source, double constant)
+{
+    divImageByConstShifted.overPieces(destination, source, constant);
+}
+
+void MinImagesOverPieces(BufferObject &destination, BufferObject &a, BufferObject &b)
+{
+    minImages.overPieces(destination, a, b);
+}
+void MaxImagesOverPieces(BufferObject &destination, BufferObject &a, BufferObject &b)
+{
+    maxImages.overPieces(destination, a, b);
+}
+void MinConstOverPieces(BufferObject &destination, BufferObject &source, double constant)
+{
+    minConst.overPieces(destination, source, constant);
+}
+void MaxConstOverPieces(BufferObject &destination, BufferObject &source, double constant)
+{
+    maxConst.overPieces(destination, source, constant);
+}
+
 void AndImagesOverPieces(BufferObject &destination, BufferObject &a, BufferObject &b)
 {
     andImages.overPieces(logicRule(destination, a, b), destination, a, b);
@@ -193,11 +259,10 @@ void XnorConstOverPieces(BufferObject &destination, BufferObject &source, double
 
 bool serveArithmeticRecord(const CallObject &record)
 {
-    const auto serve = [&](const auto &...layers) {
-        return ((record.functionCode == layers.code && (layers.serve(record), true)) || ...);
-    };
-    return serve(addImages, subImages, mulImages, constMinusImage, subConst, andImages, orImages, xorImages, nandImages,
-                 norImages, xnorImages, orConst, xorConst, nandConst, norConst, xnorConst);
+    return serveOneOf(record, addImages, subImages, mulImages, constMinusImage, subConst, absDiffImages, absImage,
+                      divImages, divImagesShifted, divConstByImage, divConstByImageShifted, divImageByConstShifted,
+                      minImages, maxImages, minConst, maxConst, andImages, orImages, xorImages, nandImages, norImages,
+                      xnorImages, orConst, xorConst, nandConst, norConst, xnorConst);
 }
 
 } // namespace pelx::pim

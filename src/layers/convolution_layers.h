@@ -1,4 +1,4 @@
-// Convolution, the predefined 3x3 filters and translation on whole buffers. Each marks the destination as changed.
+// Convolution and the predefined 3x3 filters on whole buffers. Each marks the destination as changed.
 #pragma once
 
 #include "core/buffer_object.h"
@@ -16,12 +16,6 @@ void HorizontalEdgeFilterOverPieces(BufferObject &destination, BufferObject &sou
 void Sharpen4FilterOverPieces(BufferObject &destination, BufferObject &source, std::int32_t centre, std::int32_t flags);
 void Sharpen8FilterOverPieces(BufferObject &destination, BufferObject &source, std::int32_t centre, std::int32_t flags);
 void GradientFilterOverPieces(BufferObject &destination, BufferObject &source, std::int32_t weight, std::int32_t flags);
-
-// The source's pixel (x, y) goes to (x + displacementX, y + displacementY). Values between pixels are interpolated.
-// Where no source pixel comes, the destination keeps its pixels, or is cleared with 0x80 in the mode. With that bit,
-// 0x40000 or 0x40000000 nothing around the source is read.
-void TranslateOverPieces(BufferObject &destination, BufferObject &source, double displacementX, double displacementY,
-                         std::int32_t mode);
 
 // Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
 bool serveConvolutionRecord(const CallObject &record);

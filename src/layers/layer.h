@@ -16,12 +16,14 @@ enum class Store : std::uint8_t {
     Clamped    // they are clamped
 };
 
-// One elementary operation, as a row of a table. Operands are images (BufferObject &), constants (double) and words
-// (std::int32_t); a dispatcher receives the current piece in place of an image.
+// One elementary operation, as a row of a table. Operands are images (BufferObject &, or BufferObject * for one that
+// may be missing), constants (double) and words (std::int32_t); a dispatcher receives the current piece in place of an
+// image.
 template <class... Operands>
 struct PieceLayer {
     template <class T>
-    using PieceOf = std::conditional_t<std::is_same_v<T, BufferObject &>, const HostBuffer &, T>;
+    using PieceOf = std::conditional_t<std::is_same_v<T, BufferObject &>, const HostBuffer &,
+                                       std::conditional_t<std::is_same_v<T, BufferObject *>, const HostBuffer *, T>>;
 
     std::uint32_t code; // names the operation in records
     WalkRule rule;
@@ -86,6 +88,9 @@ private:
     {
         if constexpr (std::is_same_v<T, BufferObject>)
             buffers[count++] = &operand;
+        else if constexpr (std::is_same_v<T, BufferObject *>)
+            if (operand != nullptr)
+                buffers[count++] = operand;
     }
 
     template <class T>
@@ -102,11 +107,14 @@ private:
     {
         if constexpr (std::is_same_v<T, BufferObject>)
             return pieces[++source];
+        else if constexpr (std::is_same_v<T, BufferObject *>)
+            return operand != nullptr ? &pieces[++source] : nullptr;
         else
             return operand;
     }
 
     static Argument argumentOf(const HostBuffer &piece) { return Argument::of(&piece); }
+    static Argument argumentOf(const HostBuffer *piece) { return Argument::of(piece); }
     static Argument argumentOf(double value) { return Argument::of(value); }
     static Argument argumentOf(std::int32_t value) { return Argument::of(value); }
 
@@ -115,11 +123,20 @@ private:
     {
         if constexpr (std::is_same_v<T, const HostBuffer &>)
             return *argument.piece;
+        else if constexpr (std::is_same_v<T, const HostBuffer *>)
+            return argument.piece;
         else if constexpr (std::is_same_v<T, double>)
             return argument.number;
         else
             return static_cast<T>(argument.integer);
     }
 };
+
+// Runs a record on the pieces that it carries when it is one of these layers', else returns false.
+template <class... Layers>
+bool serveOneOf(const CallObject &record, const Layers &...layers)
+{
+    return ((record.functionCode == layers.code && (layers.serve(record), true)) || ...);
+}
 
 } // namespace pelx::pim

@@ -4,6 +4,10 @@
 #include "core/buffer_operations.h"
 #include "layers/arithmetic_layers.h"
 #include "layers/convolution_layers.h"
+#include "layers/label_across_pieces.h"
+#include "layers/measurement_layers.h"
+#include "layers/multiple_operand_layers.h"
+#include "layers/translation_layer.h"
 
 namespace pelx::pim {
 
@@ -18,7 +22,8 @@ void ServeKernelRecord(const CallObject &record)
 {
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, false);
-    else if (!serveArithmeticRecord(record) && !serveConvolutionRecord(record))
+    else if (!serveArithmeticRecord(record) && !serveMultipleOperandRecord(record) && !serveMeasurementRecord(record) &&
+             !serveLabelRecord(record) && !serveConvolutionRecord(record) && !serveTranslationRecord(record))
         record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
 }
 

@@ -1,6 +1,8 @@
 // PimArith: every operation word on every combination of pixel types, its errors, and its road through the system.
 #include "support/operation_check.h"
 
+#include "core/system.h"
+
 #include <pelxim/pelxim.h>
 
 #include <gtest/gtest.h>
@@ -53,6 +55,7 @@ std::string nameOf(const testing::TestParamInfo<Word> &info) { return info.param
 Value sum(Value a, Value b) { return a + b; }
 Value difference(Value a, Value b) { return a - b; }
 Value product(Value a, Value b) { return a * b; }
+Value distance(Value a, Value b) { return a < b ? b - a : a - b; }
 
 // Arithmetic between 1-bit images is logic as long as it doesn't saturate and no wider image than 16 bits takes part.
 Value expected(const Types &types, std::uint32_t word, Value (*formula)(Value, Value), Value a, Value b, bool saturate)
@@ -68,6 +71,8 @@ Value expected(const Types &types, std::uint32_t word, Value (*formula)(Value, V
     }
     if (isBit(types[0]) && word == PIM_MUL && !saturate && !anyWide)
         return a != 0 && b != 0;
+    if (isBit(types[0]) && word == PIM_ABS_DIFF)
+        saturate = true; // no difference may wrap around to 0
     if (std::ranges::any_of(types, isFloat)) {
         a = static_cast<float>(a);
         b = static_cast<float>(b);
@@ -103,7 +108,8 @@ TEST_P(ArithmeticOfImages, IsExactForAllTypes)
 
 INSTANTIATE_TEST_SUITE_P(, ArithmeticOfImages,
                          testing::Values(Word{"add", PIM_ADD, sum}, Word{"subtract", PIM_SUB, difference},
-                                         Word{"multiply", PIM_MUL, product}),
+                                         Word{"multiply", PIM_MUL, product},
+                                         Word{"absolute_difference", PIM_ABS_DIFF, distance}),
                          nameOf);
 
 // --- Logic ---
@@ -248,6 +254,134 @@ INSTANTIATE_TEST_SUITE_P(, LogicWithConstant,
                                          Word{"not_", PIM_NOT, [](Value a, Value) -> Value { return ~bitsOf(a); }}),
                          nameOf);
 
+// --- Comparisons and divisions ---
+
+// What becomes of two operands. `byZero` is what a division by 0 gives in integers.
+using Formula = Value (*)(Value a, Value b, Value byZero);
+
+struct Comparison {
+    const char *name;
+    std::uint32_t word;
+    Formula formula;
+    bool shifted = false;
+};
+void PrintTo(const Comparison &word, std::ostream *out) { *out << word.name; }
+std::string nameOfComparison(const testing::TestParamInfo<Comparison> &info) { return info.param.name; }
+
+Value smaller(Value a, Value b, Value) { return std::min(a, b); }
+Value larger(Value a, Value b, Value) { return std::max(a, b); }
+Value quotient(Value a, Value b, Value byZero) { return b == 0 ? byZero : std::trunc(a / b); }
+
+// `types`: the destination, the images; a and b have the types typeA and typeB. 32-bit integers of different signs meet
+// as unsigned ones, and beside one 32-bit image the narrower ones count as signed 32-bit.
+Value expectedComparison(const Comparison &word, const Types &types, std::uint32_t typeA, std::uint32_t typeB, Value a,
+                         Value b, std::int32_t width)
+{
+    const bool images = types.size() == 3, divides = word.formula == quotient,
+               sse = pelx::hostSystem().capabilities.sse;
+    if (std::ranges::any_of(types, isFloat)) {
+        a = static_cast<float>(a);
+        b = static_cast<float>(b);
+        const Value ratio = b == 0 && !(sse && width > 8) ? -1 : a / b;
+        return store(types, divides ? ratio : word.formula(a, b, 0), false);
+    }
+    const bool anyWide = std::ranges::any_of(types, isWide);
+    const auto signedPiece = [](std::uint32_t type) { return !isWide(type) || isSigned(type); };
+    if (anyWide && signedPiece(typeA) != signedPiece(typeB)) {
+        a = test::wrapTo(CORE_UNSIGNED_32, a);
+        b = test::wrapTo(CORE_UNSIGNED_32, b);
+    }
+    if (word.shifted)
+        a *= isWide(types[0]) ? 65536 : 256;
+    const bool byZeroIsZero = images && !word.shifted && sse && width > 8 && !anyWide && !isSigned(types[0]);
+    return store(types, word.formula(a, b, byZeroIsZero ? 0 : -1), false);
+}
+
+class ComparisonOfImages : public testing::TestWithParam<Comparison> {};
+
+TEST_P(ComparisonOfImages, IsExactForAllTypes)
+{
+    const Comparison word = GetParam();
+    for (const std::uint32_t d : test::AllTypes)
+        for (const std::uint32_t a : test::AllTypes)
+            for (const std::uint32_t b : test::AllTypes) {
+                if (word.shifted && (isFloat(d) || isFloat(a) || isFloat(b) || isBit(d)))
+                    continue;
+                test::check({word.name,
+                             {a, b},
+                             d,
+                             [&](const auto &sources, CoreIdentifier destination) {
+                                 PimArith(sources[0], sources[1], destination, word.word);
+                             },
+                             [&](const auto &sources, int x, int y) {
+                                 return expectedComparison(word, {d, a, b}, a, b, sources[0].at(x, y),
+                                                           sources[1].at(x, y), sources[0].width);
+                             }});
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ComparisonOfImages,
+                         testing::Values(Comparison{"minimum", PIM_MIN, smaller},
+                                         Comparison{"maximum", PIM_MAX, larger},
+                                         Comparison{"divide", PIM_DIV, quotient},
+                                         Comparison{"divide_shifted", PIM_DIV_SHIFTED, quotient, true}),
+                         nameOfComparison);
+
+class ComparisonWithConstant : public testing::TestWithParam<Comparison> {};
+
+TEST_P(ComparisonWithConstant, IsExactForAllTypes)
+{
+    const Comparison word = GetParam();
+    const bool constantFirst = word.word == PIM_CONST_DIV || word.word == PIM_CONST_DIV_SHIFTED;
+    for (const std::uint32_t d : test::AllTypes)
+        for (const std::uint32_t s : test::AllTypes)
+            for (const double constant : constants) {
+                if (word.shifted && (isFloat(d) || isFloat(s) || isBit(d)))
+                    continue;
+                const Value c = isFloat(d) ? Value{constant} : test::wrapTo(d, constant);
+                test::check({word.name + std::string(" with ") + std::to_string(constant),
+                             {s},
+                             d,
+                             [&](const auto &sources, CoreIdentifier destination) {
+                                 constantFirst ? PimArith(constant, sources[0], destination, word.word)
+                                               : PimArith(sources[0], constant, destination, word.word);
+                             },
+                             [&](const auto &sources, int x, int y) -> Value {
+                                 const Value pixel = sources[0].at(x, y);
+                                 if (constantFirst && c == 0)
+                                     return 0;
+                                 return constantFirst
+                                            ? expectedComparison(word, {d, s}, d, s, c, pixel, sources[0].width)
+                                            : expectedComparison(word, {d, s}, s, d, pixel, c, sources[0].width);
+                             }});
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
+INSTANTIATE_TEST_SUITE_P(, ComparisonWithConstant,
+                         testing::Values(Comparison{"minimum", PIM_MIN_CONST, smaller},
+                                         Comparison{"maximum", PIM_MAX_CONST, larger},
+                                         Comparison{"divided", PIM_CONST_DIV, quotient},
+                                         Comparison{"divided_shifted", PIM_CONST_DIV_SHIFTED, quotient, true},
+                                         Comparison{"divide_shifted", PIM_DIV_CONST_SHIFTED, quotient, true}),
+                         nameOfComparison);
+
+TEST(Arithmetic, TakesAbsoluteValuesOfAllTypes)
+{
+    for (const std::uint32_t d : test::AllTypes)
+        for (const std::uint32_t s : test::AllTypes)
+            test::check({"absolute value",
+                         {s},
+                         d,
+                         [](const auto &sources, CoreIdentifier to) { PimArith(sources[0], 0, to, PIM_ABS); },
+                         [&](const auto &sources, int x, int y) {
+                             return store({d, s}, std::fabs(sources[0].at(x, y)), false);
+                         }});
+}
+
 // Fixed-point divisions, and the words that convert or fill.
 TEST(Arithmetic, DividesByAConstantTowardZero)
 {
@@ -301,6 +435,8 @@ TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
         {double(numbers), 1, PIM_XOR_CONST, 44, 2},
         {double(numbers), 1, PIM_XOR_CONST | PIM_SATURATE, 44, 2},
         {double(numbers), 0, PIM_NOT, 44, 2},
+        {double(a), double(numbers), PIM_DIV_SHIFTED, 44, 2},
+        {3, double(numbers), PIM_CONST_DIV_SHIFTED, 44, 2},
         {double(a), 0, PIM_DIV_CONST, 6, 1},
         {double(a), 0.5, PIM_DIV_CONST, 6, 1}, // 0 in an 8-bit image
         {double(a), 256, PIM_DIV_CONST | PIM_SATURATE, 6, 1},
@@ -317,6 +453,9 @@ TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
         EXPECT_EQ(std::string(error.text).substr(0, 10), "PimArith: ");
         EXPECT_EQ(b.pixels(), (std::vector<Value>{3, 4}));
     }
+    const test::Image bits(CORE_ONE_BIT, 2, 1);
+    PimArith(a, 2, bits, PIM_DIV_CONST_SHIFTED);
+    EXPECT_EQ(CoreGetError(nullptr), 50);
     PimArith(a, b, b, PIM_ADD);
     EXPECT_EQ(CoreGetError(nullptr), 0) << "a call starts with the error cleared";
 }

@@ -35,20 +35,6 @@ void checkAllTypes(const std::string &name, Run run, Expected expected)
 
 // --- Clipping ---
 
-bool meets(int condition, Value v, Value low, Value high)
-{
-    switch (condition) {
-    case PIM_IN_RANGE: return low <= v && v <= high;
-    case PIM_OUT_OF_RANGE: return v < low || v > high;
-    case PIM_EQUAL: return v == low;
-    case PIM_NOT_EQUAL: return v != low;
-    case PIM_GREATER: return v > low;
-    case PIM_LESS: return v < low;
-    case PIM_GREATER_OR_EQUAL: return v >= low;
-    default: return v <= low;
-    }
-}
-
 TEST(Clipping, IsExactForAllTypes)
 {
     // Also limits between pixels and limits that the pixels of some types never reach.
@@ -65,7 +51,7 @@ TEST(Clipping, IsExactForAllTypes)
                     PimClip(source, destination, condition, c.low, c.high, c.writeLow, c.writeHigh);
                 },
                 [&](std::uint32_t, std::uint32_t to, Value pixel) {
-                    if (!meets(condition, pixel, c.low, c.high))
+                    if (!test::meets(condition, pixel, c.low, c.high))
                         return nearest(to, pixel);
                     const bool above = condition == PIM_OUT_OF_RANGE && pixel > c.high;
                     return nearest(to, above ? c.writeHigh : c.writeLow);

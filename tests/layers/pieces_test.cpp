@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <thread>
 
 namespace {
@@ -117,21 +118,75 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     EXPECT_EQ(SecondSystem::received, 0) << "the destination's system does the work";
     EXPECT_EQ(resultHere.pixels(), sumOf(here.get(), there.get(), CORE_SIGNED_16).pixels);
 
-    for (const std::uint32_t word : {PIM_SUB, PIM_MUL | PIM_SATURATE, PIM_XOR, PIM_NOR}) {
+    for (const std::uint32_t word :
+         {PIM_SUB, PIM_MUL | PIM_SATURATE, PIM_ABS_DIFF, PIM_DIV_SHIFTED, PIM_MIN, PIM_XOR, PIM_NOR}) {
         SecondSystem::received = 0;
         PimArith(here, there, resultThere, word);
         PimArith(here, there, resultHere, word);
         EXPECT_EQ(SecondSystem::received, 1);
         EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
     }
-    for (const std::uint32_t word : {PIM_ADD_CONST, PIM_SUB_CONST, PIM_SUB_CONST | PIM_SATURATE, PIM_OR_CONST}) {
+    for (const std::uint32_t word : {PIM_ADD_CONST, PIM_SUB_CONST, PIM_SUB_CONST | PIM_SATURATE, PIM_MAX_CONST,
+                                     PIM_DIV_CONST_SHIFTED, PIM_OR_CONST}) {
         PimArith(here, 200, resultThere, word);
         PimArith(here, 200, resultHere, word);
         EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << word;
     }
-    PimArith(200, there, resultThere, PIM_CONST_SUB);
-    PimArith(200, there, resultHere, PIM_CONST_SUB);
-    EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+    const auto bothWays = [&](auto run) {
+        run(resultThere);
+        run(resultHere);
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels());
+    };
+    bothWays(
+        [&](CoreIdentifier to) { PimArithMultiple(here, there, there, 2, 0, to, PIM_DIFFERENCE_TIMES, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 4, there, 0, 0, to, PIM_BLEND, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, 7, 2, 0, to, PIM_SCALE_OFFSET, PIM_DEFAULT); });
+    bothWays([&](CoreIdentifier to) { PimArithMultiple(here, 3, there, 5, 8, to, PIM_WEIGHTED_SUM, PIM_DEFAULT); });
+    for (const std::uint32_t word : {PIM_CONST_SUB, PIM_CONST_DIV})
+        bothWays([&](CoreIdentifier to) { PimArith(200, there, to, word); });
+    bothWays([&](CoreIdentifier to) { PimLabel(here, to, PIM_FOUR_NEIGHBOURS); });
+}
+
+TEST(AnotherSystem, MeasuresImagesOfBoth)
+{
+    const SecondSystem second;
+    const Image here(CORE_UNSIGNED_8, 30, 10), there(second.place, CORE_SIGNED_16, 30, 10);
+    const Image mask(CORE_ONE_BIT, 30, 10), positions(CORE_UNSIGNED_16, 30, 1);
+    const Image positionsThere(second.place, CORE_UNSIGNED_16, 30, 1);
+    here.put(randomPicture(here.type, 30, 10, 1));
+    there.put(randomPicture(there.type, 30, 10, 2));
+    mask.put(randomPicture(mask.type, 30, 10, 3));
+    const struct {
+        std::uint32_t kind, what;
+        std::function<void(CoreIdentifier)> measure;
+    } cases[] = {
+        {PIM_HISTOGRAM_RESULT, PIM_ENTRIES, [&](CoreIdentifier result) { PimHistogram(here, result); }},
+        {PIM_DIFFERENCE_RESULT, PIM_ENTRIES, [&](CoreIdentifier result) { PimCountDifference(here, there, result); }},
+        {PIM_PROJECTION_RESULT, PIM_ENTRIES, [&](CoreIdentifier result) { PimProject(here, result, PIM_ROWS); }},
+        {PIM_EVENT_RESULT, PIM_EVENT_X, [&](CoreIdentifier result) { PimLocateEvent(there, result, PIM_LESS, 0, 0); }},
+        {PIM_STAT_RESULT, PIM_STAT_MEAN,
+         [&](CoreIdentifier result) { PimStat(there, result, PIM_STAT_ALL, PIM_GREATER, 0, 0); }},
+        {PIM_STAT_RESULT, PIM_STAT_SUM_OF_SQUARES,
+         [&](CoreIdentifier result) { PimStat(here, result, PIM_STAT_ALL, PIM_UNDER_MASK, mask, 0); }},
+    };
+    for (const auto &measurement : cases) {
+        std::vector<double> values[2];
+        for (const bool remote : {false, true}) {
+            const CoreIdentifier result =
+                PimAllocResult(remote ? second.place.identifier : CORE_HOST_SYSTEM, 256, measurement.kind, nullptr);
+            SecondSystem::received = 0;
+            measurement.measure(result);
+            EXPECT_EQ(SecondSystem::received, remote) << "the result's system does the work";
+            values[remote].resize(256);
+            PimGetResult(result, measurement.what | PIM_AS_DOUBLE, values[remote].data());
+            PimFree(result);
+        }
+        EXPECT_EQ(values[0], values[1]) << std::hex << measurement.kind;
+        EXPECT_NE(values[0], std::vector<double>(256)) << std::hex << measurement.kind;
+    }
+    PimLocatePeak1d(here, positions, 0, 0, 3, 0, PIM_SCAN_COLUMNS, PIM_DEFAULT);
+    PimLocatePeak1d(here, positionsThere, 0, 0, 3, 0, PIM_SCAN_COLUMNS, PIM_DEFAULT);
+    EXPECT_EQ(positions.pixels(), positionsThere.pixels());
 }
 
 TEST(AnotherSystem, MayTakeImageMinusConstantAsThePublicCall)

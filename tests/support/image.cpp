@@ -1,5 +1,7 @@
 #include "support/image.h"
 
+#include <pelxim/pelxim.h>
+
 #include <cmath>
 #include <cstring>
 
@@ -48,6 +50,20 @@ Value clampTo(std::uint32_t type, Value value)
         return std::isnan(value) ? wrapTo(type, value)
                                  : wrapTo(type, std::fmin(std::fmax(value, Limits::lowest()), Limits::max()));
     });
+}
+
+bool meets(std::int32_t condition, Value pixel, Value low, Value high)
+{
+    switch (condition) {
+    case PIM_IN_RANGE: return low <= pixel && pixel <= high;
+    case PIM_OUT_OF_RANGE: return pixel < low || pixel > high;
+    case PIM_EQUAL: return pixel == low;
+    case PIM_NOT_EQUAL: return pixel != low;
+    case PIM_GREATER: return pixel > low;
+    case PIM_LESS: return pixel < low;
+    case PIM_GREATER_OR_EQUAL: return pixel >= low;
+    default: return pixel <= low;
+    }
 }
 
 Value randomPixel(std::uint32_t type, std::mt19937 &random)

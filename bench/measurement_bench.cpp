@@ -1,0 +1,42 @@
+// Speed of measurements.
+#include "bench.h"
+
+namespace {
+
+CoreIdentifier result(std::uint32_t kind, std::int32_t entries)
+{
+    return PimAllocResult(CORE_HOST_SYSTEM, entries, kind, nullptr);
+}
+
+const CoreIdentifier image = bench::randomImage();
+
+// What a camera sees: light that changes slowly, with noise.
+CoreIdentifier picture()
+{
+    std::vector<std::uint8_t> pixels;
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0, 4);
+    for (int index = 0; index < bench::Size * bench::Size; ++index)
+        pixels.push_back(static_cast<std::uint8_t>(60 + index % bench::Size / 16 + noise(random)));
+    const CoreIdentifier result = bench::randomImage();
+    CoreBufPut2d(result, pixels.data());
+    return result;
+}
+
+const CoreIdentifier histogram = result(PIM_HISTOGRAM_RESULT, 256), extremes = result(PIM_EXTREME_RESULT, 2),
+                     statistics = result(PIM_STAT_RESULT, 1), projection = result(PIM_PROJECTION_RESULT, bench::Size);
+
+void stat(std::uint32_t what) { PimStat(image, statistics, what, PIM_ALL_PIXELS, 0, 0); }
+
+const bool registered[] = {
+    bench::inCopies("histogram", 12, [scene = picture()] { PimHistogram(scene, histogram); }),
+    bench::inCopies("histogram of random pixels", 12, [] { PimHistogram(image, histogram); }),
+    bench::inCopies("smallest and largest value", 1.5, [] { PimFindExtreme(image, extremes, PIM_FIND_BOTH); }),
+    bench::inCopies("statistics: minimum, maximum", 1.5, [] { stat(PIM_STAT_MINIMUM | PIM_STAT_MAXIMUM); }),
+    bench::inCopies("statistics: sum, mean, standard deviation", 2.5,
+                    [] { stat(PIM_STAT_SUM | PIM_STAT_MEAN | PIM_STAT_STANDARD_DEVIATION); }),
+    bench::inCopies("projection on columns", 3, [] { PimProject(image, projection, PIM_COLUMNS); }),
+    bench::inCopies("projection on rows", 3, [] { PimProject(image, projection, PIM_ROWS); }),
+};
+
+} // namespace

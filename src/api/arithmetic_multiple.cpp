@@ -1,0 +1,151 @@
+// PimArithMultiple: formulas of up to three images and their constants. One table row for each.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "api/power_of_two.h"
+#include "layers/multiple_operand_layers.h"
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure UnknownOperation{6, 1, "there is no such operation"};
+constexpr Failure UnknownFlag{6, 1, "the last argument must be the default"};
+constexpr Failure OneBitImage{44, 7, "a 1-bit image can't take part"};
+constexpr Failure MixedSigns{44, 5, "the sources must be all signed or all unsigned"};
+constexpr const char *NoPowerOfTwo = "the divisor must be a power of two";
+
+constexpr std::int32_t Operands = 5, Destination = 5, Operation = 6, Flag = 7; // positions in the message
+
+// The operands, as images and as constants.
+struct Request {
+    BufferObject &destination;
+    std::array<BufferObject *, Operands> image;
+    std::array<double, Operands> constant;
+    std::int32_t operation;
+    std::int32_t flag;
+};
+
+struct Formula {
+    std::uint32_t word;
+    std::array<bool, Operands> isImage;
+    std::int32_t divisor; // which operand it is
+    void (*run)(const Request &);
+};
+
+constexpr Formula formulas[] = {
+    {PIM_DIFFERENCE_TIMES,
+     {true, true, true, false, false},
+     3,
+     [](const Request &r) {
+         DiffTimesImageOverPieces(r.destination, *r.image[0], *r.image[1], *r.image[2], r.constant[3], r.operation,
+                                  r.flag);
+     }},
+    {PIM_BLEND,
+     {true, false, true, false, false},
+     1,
+     [](const Request &r) {
+         BlendImagesPow2OverPieces(r.destination, *r.image[0], r.constant[1], *r.image[2], r.operation, r.flag);
+     }},
+    {PIM_SCALE_OFFSET,
+     {true, false, false, false, false},
+     3,
+     [](const Request &r) {
+         ScaleOffsetImageOverPieces(r.destination, *r.image[0], r.constant[1], r.constant[2], r.constant[3],
+                                    r.operation, r.flag);
+     }},
+    {PIM_WEIGHTED_SUM,
+     {true, false, true, false, false},
+     4,
+     [](const Request &r) {
+         WeightedSumImagesOverPieces(r.destination, *r.image[0], r.constant[1], *r.image[2], r.constant[3],
+                                     r.constant[4], r.operation, r.flag);
+     }},
+};
+
+const Formula *findFormula(std::uint32_t operation)
+{
+    for (const Formula &formula : formulas)
+        if (formula.word == (operation & ~PIM_SATURATE))
+            return &formula;
+    return nullptr;
+}
+
+void ArithMultipleWorker(const std::array<double, Operands> &operands, Identifier destination, std::uint32_t operation,
+                         std::uint32_t flag, ThreadContext &context)
+{
+    const Formula *const formula = findFormula(operation);
+    BufferObject *const target = CoreBufferFromId(context, destination);
+    if (formula == nullptr || target == nullptr)
+        return;
+    Request request{*target, {}, operands, static_cast<std::int32_t>(operation), static_cast<std::int32_t>(flag)};
+    for (std::size_t index = 0; index < operands.size(); ++index)
+        if (formula->isImage[index]) {
+            request.image[index] = CoreBufferFromId(context, identifierFrom(operands[index]));
+            if (request.image[index] == nullptr)
+                return;
+        }
+    formula->run(request);
+}
+
+// The first rule that the arguments break; number 0 when they keep all.
+Failure brokenRule(const ServedCall &served, const Formula &formula)
+{
+    if (static_cast<std::uint32_t>(served.integer(Flag)) != PIM_DEFAULT)
+        return UnknownFlag;
+
+    bool anyFloat = false, anySigned = false, anyUnsigned = false;
+    for (std::int32_t index = 0; index <= Destination; ++index) {
+        if (index != Destination && !formula.isImage[static_cast<std::size_t>(index)])
+            continue;
+        const PixelType type = served.imageType(index);
+        if (isBinary(type))
+            return OneBitImage;
+        if (index != Destination)
+            (isFloat(type) ? anyFloat : isSigned(type) ? anySigned : anyUnsigned) = true;
+    }
+    if (anySigned && anyUnsigned && !anyFloat)
+        return MixedSigns;
+
+    if (IsPowerOfTwo(served.number(formula.divisor)) == 0)
+        return {41, formula.divisor + 1, NoPowerOfTwo};
+    return {};
+}
+
+} // namespace
+
+void PimArithMultiple(double operand1, double operand2, double operand3, double operand4, double operand5,
+                      CoreIdentifier destination, uint32_t operation, uint32_t flag)
+{
+    const std::array operands{operand1, operand2, operand3, operand4, operand5};
+    if (runDirectly(
+            [&](ThreadContext &context) { ArithMultipleWorker(operands, destination, operation, flag, context); }))
+        return;
+    CallMessage message("PimArithMultiple", 0x800A05, PimArithMultipleUnpack);
+    const Formula *const formula = findFormula(operation);
+    for (std::size_t index = 0; index < operands.size(); ++index)
+        if (formula != nullptr && formula->isImage[index])
+            message.image(identifierFrom(operands[index]));
+        else
+            message.value(operands[index]);
+    formula != nullptr ? message.image(destination) : message.value(0);
+    message.value(static_cast<std::int32_t>(operation)).value(static_cast<std::int32_t>(flag)).run();
+}
+
+void PimArithMultipleUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const auto operation = static_cast<std::uint32_t>(served.integer(Operation));
+    const Formula *const formula = findFormula(operation);
+    if (formula == nullptr)
+        return served.refuse(UnknownOperation);
+    if (served.checking())
+        if (const Failure failure = brokenRule(served, *formula); failure.number != 0)
+            return served.refuse(failure);
+    std::array<double, Operands> operands{};
+    for (std::int32_t index = 0; index < Operands; ++index)
+        operands[static_cast<std::size_t>(index)] = served.number(index);
+    ArithMultipleWorker(operands, static_cast<Identifier>(served.integer(Destination)), operation,
+                        static_cast<std::uint32_t>(served.integer(Flag)), served.context());
+}

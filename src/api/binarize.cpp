@@ -1,0 +1,119 @@
+// PimBinarize: images of two values, by a given or an automatic threshold.
+#include "pelxim/pelxim.h"
+
+#include "api/auto_threshold.h"
+#include "api/call_protocol.h"
+#include "core/binarize.h"
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure NoCondition{6, 1, "there is no such condition"};
+constexpr Failure InvertedRange{6, 1, "the range of the condition ends below its beginning"};
+constexpr Failure NoAnalysisMemory{12, 1, "there isn't enough memory to look for a threshold"};
+
+struct Limits {
+    std::int32_t condition;
+    double low, high;
+
+    bool needsRange() const { return condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE; }
+    bool automatic() const { return low == PIM_DEFAULT || (needsRange() && high == PIM_DEFAULT); }
+
+    // Puts the threshold in place of the limits that are left open. A range doesn't end below its beginning: then the
+    // given limit holds for both.
+    void fillIn(double threshold)
+    {
+        const bool openLow = low == PIM_DEFAULT;
+        if (openLow)
+            low = threshold;
+        if (high == PIM_DEFAULT)
+            high = threshold;
+        if (needsRange() && low > high) {
+            if (openLow)
+                low = high;
+            else
+                high = low;
+        }
+    }
+
+    // Cuts the limits down to 8- or 16-bit pixels.
+    void narrowTo(PixelType type)
+    {
+        if (depthOf(type) == 8 || depthOf(type) == 16)
+            visitPixelType(type, [&]<class T> {
+                low = static_cast<double>(narrowConstant<T>(low));
+                high = static_cast<double>(narrowConstant<T>(high));
+            });
+    }
+};
+
+// Returns the low limit that was used; without a destination that is all it does.
+std::int32_t binarize(BufferObject *destination, BufferObject &source, Limits limits)
+{
+    if (limits.automatic()) {
+        BufferObject plane(source, 0);
+        limits.fillIn(AutoThreshold(plane));
+    }
+    limits.narrowTo(source.type());
+    if (destination != nullptr)
+        binarizeBuffer(*destination, source, static_cast<Condition>(limits.condition), limits.low, limits.high);
+    return static_cast<std::int32_t>(TruncateToInt(isFloat(source.type()) ? std::round(limits.low) : limits.low));
+}
+
+void BinarizeWorker(Identifier source, Identifier destination, Limits limits, std::int32_t *threshold,
+                    ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = destination != 0 ? CoreBufferFromId(context, destination) : nullptr;
+    if (from == nullptr || (destination != 0 && to == nullptr))
+        return;
+    if (limits.condition == PIM_DEFAULT)
+        limits.condition = PIM_GREATER_OR_EQUAL;
+    std::int32_t used = 0;
+    reportingFailures(context, NoAnalysisMemory, [&] {
+        if (!limits.automatic() || to == nullptr || from->bands() != 3 || to->bands() != 3) {
+            used = binarize(to, *from, limits);
+            return;
+        }
+        // Each colour has a threshold of its own.
+        for (std::int32_t band = 0; band < 3; ++band) {
+            BufferObject toBand(*to, band), fromBand(*from, band);
+            used = binarize(&toBand, fromBand, limits);
+        }
+        to->markModified();
+    });
+    if (threshold != nullptr)
+        *threshold = used;
+}
+
+} // namespace
+
+int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high)
+{
+    const Limits limits{condition, low, high};
+    std::int32_t threshold = 0;
+    if (runDirectly([&](ThreadContext &context) { BinarizeWorker(source, destination, limits, &threshold, context); }))
+        return threshold;
+    CallMessage message("PimBinarize", destination != 0 ? 0x800C03 : 0x880C03, PimBinarizeUnpack);
+    message.image(source);
+    destination != 0 ? message.image(destination) : message.value(0);
+    message.value(condition).value(low).value(high).memory(destination != 0 ? nullptr : &threshold).run();
+    return destination != 0 ? static_cast<std::int32_t>(TruncateToInt(low)) : threshold;
+}
+
+void PimBinarizeUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const Limits limits{served.integer(2), served.number(3), served.number(4)};
+    if (served.checking()) {
+        if (limits.condition != PIM_DEFAULT &&
+            (limits.condition < PIM_IN_RANGE || limits.condition > PIM_LESS_OR_EQUAL))
+            return served.refuse(NoCondition);
+        if (limits.needsRange() && !limits.automatic() && limits.low > limits.high)
+            return served.refuse(InvertedRange);
+    }
+    BinarizeWorker(served.identifier(0), served.identifier(1), limits, served.memory<std::int32_t>(5),
+                   served.context());
+}

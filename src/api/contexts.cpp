@@ -1,0 +1,174 @@
+// PimAlloc, PimControl, PimInquire and PimFree: the life of processing contexts. The last two serve results, too.
+#include "api/call_protocol.h"
+#include "api/processing_context.h"
+#include "api/result_object.h"
+
+#include <cstring>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr std::uint64_t AnyContextKind = PIM_DEINTERLACE_CONTEXT | PIM_THRESHOLD_CONTEXT,
+                        AnyKind = AnyContextKind | AnyResultKind;
+
+constexpr Failure BadContext{6, 1, "there is no such kind of context, or the control word isn't PIM_DEFAULT"};
+constexpr Failure BadInquiry{6, 1, "a result has nothing to tell under that number"};
+constexpr Failure NoContextMemory{8, 8, "there isn't enough memory for a context"};
+constexpr Failure BadSetting{6, 4, "the context has no such setting"};
+constexpr Failure BadValue{6, 5, "the setting doesn't take that value, or not beside the others"};
+constexpr Failure NoContext{6, 4, "an identifier names no context"};
+
+Identifier AllocWorker(std::uint32_t kind, std::uint32_t control, ThreadContext &context)
+{
+    Identifier identifier = 0;
+    reportingFailures(context, NoContextMemory, [&] {
+        std::shared_ptr<ProcessingContext> settings;
+        if (kind == PIM_DEINTERLACE_CONTEXT && control == PIM_DEFAULT)
+            settings = std::make_shared<DeinterlaceContext>();
+        else if (kind == PIM_THRESHOLD_CONTEXT && control == PIM_DEFAULT)
+            settings = std::make_shared<ThresholdSettings>();
+        else
+            return context.report(BadContext);
+        identifier = registerObject(std::move(settings));
+        if (identifier == 0)
+            context.report(NoContextMemory);
+    });
+    return identifier;
+}
+
+void ControlWorker(Identifier identifier, std::uint32_t item, double value, bool checking, ThreadContext &context)
+{
+    auto *const settings = dynamic_cast<ProcessingContext *>(findObject(context, identifier));
+    if (settings == nullptr)
+        return context.report(NoContext);
+    const ProcessingContext::Setting *const setting = settings->find(item);
+    if (setting == nullptr)
+        return context.report(BadSetting);
+    if (checking && !settings->accepts(*setting, value))
+        return context.report(BadValue);
+    settings->set(*setting, value);
+}
+
+std::int64_t inquireContext(const ProcessingContext &settings, std::uint32_t what, ThreadContext &context)
+{
+    const ProcessingContext::Setting *const setting = settings.find(what & ~PIM_DEFAULT);
+    if (setting == nullptr)
+        return context.report(BadSetting), 0;
+    return (what & PIM_DEFAULT) != 0 ? setting->standard : settings.stored(*setting);
+}
+
+std::int64_t inquireResult(const ResultObject &result, std::uint32_t what, ThreadContext &context)
+{
+    switch (what) {
+    case PIM_RESULT_ENTRIES: return result.kind == PIM_EVENT_RESULT ? eventCapacity(result.sizeX()) : result.sizeX();
+    case PIM_RESULT_KIND: return static_cast<std::int64_t>(result.kind);
+    case PIM_RESULT_SYSTEM: return result.system().identifier;
+    case PIM_RESULT_SYSTEM_TYPE: return result.system().type;
+    case PIM_RESULT_TYPE: return typeWordOf(result.type());
+    case PIM_RESULT_ADDRESS: return reinterpret_cast<std::intptr_t>(result.band(0).address);
+    default: return context.report(BadInquiry), 0;
+    }
+}
+
+std::int64_t InquireWorker(Identifier identifier, std::uint32_t what, ThreadContext &context)
+{
+    what &= ~(PIM_AS_DOUBLE | PIM_AS_INT32);
+    const Object *const object = findObject(context, identifier);
+    if (const auto *const settings = dynamic_cast<const ProcessingContext *>(object))
+        return inquireContext(*settings, what, context);
+    if (const ResultObject *const result = resultFromId(context, identifier, AnyResultKind))
+        return inquireResult(*result, what, context);
+    return 0;
+}
+
+void FreeWorker(Identifier identifier, ThreadContext &context)
+{
+    const bool isContext = dynamic_cast<ProcessingContext *>(findObject(context, identifier)) != nullptr;
+    if (isContext || resultFromId(context, identifier, AnyResultKind) != nullptr)
+        unregisterObject(identifier);
+}
+
+} // namespace
+
+CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, CoreIdentifier *contextId)
+{
+    Identifier identifier = 0;
+    if (!runDirectly([&](ThreadContext &context) { identifier = AllocWorker(kind, control, context); }))
+        CallMessage("PimAlloc", 0x9120D, PimAllocUnpack)
+            .value(static_cast<std::int32_t>(system))
+            .value(static_cast<std::int32_t>(kind))
+            .value(static_cast<std::int32_t>(control))
+            .memory(&identifier)
+            .run();
+    if (contextId != nullptr)
+        *contextId = identifier;
+    return identifier;
+}
+
+void PimAllocUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    *served.memory<Identifier>(3) = AllocWorker(static_cast<std::uint32_t>(served.integer(1)),
+                                                static_cast<std::uint32_t>(served.integer(2)), served.context());
+}
+
+void PimControl(CoreIdentifier context, uint32_t setting, double value)
+{
+    if (runDirectly([=](ThreadContext &thread) { ControlWorker(context, setting, value, false, thread); }))
+        return;
+    CallMessage("PimControl", 0x120E, PimControlUnpack)
+        .object(AnyContextKind, context)
+        .value(static_cast<std::int32_t>(setting))
+        .value(value)
+        .run();
+}
+
+void PimControlUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    ControlWorker(served.identifier(0), static_cast<std::uint32_t>(served.integer(1)), served.number(2),
+                  served.checking(), served.context());
+}
+
+int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
+{
+    std::int64_t value = 0;
+    if (!runDirectly([&](ThreadContext &context) { value = InquireWorker(object, what, context); }))
+        CallMessage("PimInquire", 0x1281203, PimInquireUnpack)
+            .object(AnyKind, object)
+            .value(static_cast<std::int32_t>(what))
+            .memory(&value)
+            .run();
+    const auto store = [answer](auto number) { std::memcpy(answer, &number, sizeof number); };
+    if (answer == nullptr)
+        return value;
+    if (what == PIM_RESULT_ADDRESS)
+        store(value);
+    else if ((what & PIM_AS_DOUBLE) != 0)
+        store(static_cast<double>(value));
+    else
+        store(static_cast<std::int32_t>(value));
+    return value;
+}
+
+void PimInquireUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    *served.memory<std::int64_t>(2) =
+        InquireWorker(served.identifier(0), static_cast<std::uint32_t>(served.integer(1)), served.context());
+}
+
+void PimFree(CoreIdentifier object)
+{
+    if (object == 0 || runDirectly([&](ThreadContext &context) { FreeWorker(object, context); }))
+        return;
+    CallMessage("PimFree", 0x221202, PimFreeUnpack).object(AnyKind, object).run();
+}
+
+void PimFreeUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    FreeWorker(served.identifier(0), served.context());
+}

@@ -1,0 +1,169 @@
+// PimAllocResult, PimGetResult and PimGetResult1d: result objects and how they are read.
+#include "api/result_object.h"
+
+#include "api/call_protocol.h"
+
+#include <span>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure NoSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
+constexpr Failure BadResult{6, 1, "there is no such kind of result, or it can't have so many entries"};
+constexpr Failure NoResultMemory{8, 8, "there isn't enough memory for a result"};
+constexpr Failure BadWord{6, 1, "a result of this kind has no such values, or can't give them in this form"};
+constexpr Failure BadRange{6, 2, "the result doesn't have all of these values"};
+constexpr Failure NoResult{6, 4, "an identifier names no result, or one of another kind"};
+
+// The number of elements of a new result; 0 when there is no such kind.
+std::int64_t elementsOf(std::uint32_t kind, std::int32_t entries)
+{
+    switch (kind) {
+    case PIM_STAT_RESULT: return StatResultEntries;
+    case PIM_DIFFERENCE_RESULT: return 1;
+    case PIM_EVENT_RESULT:
+    case PIM_EVENT_RESULT_FLOAT: return std::int64_t{3} * entries + 1;
+    case PIM_HISTOGRAM_RESULT:
+    case PIM_PROJECTION_RESULT:
+    case PIM_PROJECTION_RESULT_FLOAT:
+    case PIM_EXTREME_RESULT:
+    case PIM_EXTREME_RESULT_FLOAT: return entries;
+    default: return 0;
+    }
+}
+
+Identifier AllocResultWorker(Identifier systemId, std::int32_t entries, std::uint32_t kind, ThreadContext &context)
+{
+    SystemObject *const system = systemFromId(systemId == PIM_DEFAULT ? HostSystemIdentifier : systemId);
+    if (system == nullptr)
+        return context.report(NoSystem), 0;
+    const std::int64_t elements = elementsOf(kind, entries);
+    if (entries < 1 || elements < 1 || elements > std::numeric_limits<std::int32_t>::max())
+        return context.report(BadResult), 0;
+
+    const PixelType type = (kind & FloatFlags) == FloatFlags ? PixelType::F32 : PixelType::U32;
+    const auto make = [&](SystemObject &owner) {
+        return std::make_shared<ResultObject>(owner, 1, static_cast<std::int32_t>(elements), 1, type,
+                                              kind & ~FloatFlags);
+    };
+    Identifier identifier = 0;
+    reportingFailures(context, NoResultMemory, [&] {
+        std::shared_ptr<ResultObject> result;
+        try {
+            result = make(*system);
+        } catch (const std::bad_alloc &) {
+            result = make(hostSystem());
+        }
+        identifier = registerObject(std::move(result));
+        if (identifier == 0)
+            context.report(NoResultMemory);
+    });
+    return identifier;
+}
+
+// --- Reading ---
+
+constexpr std::uint32_t ReadAll = 0x181205, ReadRange = 0x181204; // function codes
+
+// Returns the number of bytes read.
+std::size_t GetResultWorker(Identifier identifier, const DeferredCallRecord &read, void *values, ThreadContext &context)
+{
+    const ResultObject *const result = resultFromId(context, identifier, AnyResultKind);
+    if (result == nullptr)
+        return 0;
+    Entries entries = selectedEntries(*result, read.word);
+    if (entries.count == 0)
+        return context.report(BadWord), 0;
+    if (read.code == ReadRange) {
+        if (read.first < 0 || read.count < 0 || std::int64_t{read.first} + read.count > entries.count)
+            return context.report(BadRange), 0;
+        entries = {entries.first + read.first, read.count};
+    }
+    return values != nullptr ? DispatchGetResult(*result, entries, read.word, values) : 0;
+}
+
+// The client half of both functions.
+void getResult(const char *operation, void (*server)(CallObject *), Identifier identifier,
+               const DeferredCallRecord &read, void *values)
+{
+    if (runDirectly([&](ThreadContext &context) { GetResultWorker(identifier, read, values, context); }))
+        return;
+    ThreadContext &context = currentThread();
+    reportingFailures(context, NoTemporaryMemory, [&] {
+        const CallScope scope(context, operation, read.code);
+        auto *const result = dynamic_cast<ResultObject *>(findObject(context, identifier));
+        // The message carries the reads that were put off; this one comes last.
+        DeferredCallList none, &reads = result != nullptr ? result->deferred : none;
+        reads.append(read);
+        if (result != nullptr && values == nullptr)
+            return;
+        CallMessage(operation, read.code, server)
+            .object(AnyResultKind, identifier)
+            .memory(values)
+            .value(reads.count())
+            .memory(reads.begin())
+            .run();
+        reads.RemoveAll(read.code);
+    });
+}
+
+void serveReads(const CallObject *call, std::uint32_t code)
+{
+    const ServedCall served(call);
+    auto *values = served.memory<std::byte>(1);
+    const std::span reads(served.memory<const DeferredCallRecord>(3), static_cast<std::size_t>(served.integer(2)));
+    for (const DeferredCallRecord &read : reads)
+        // After a failed read nobody knows where the next one belongs.
+        if (read.code == code && !served.context().failed())
+            values += GetResultWorker(served.identifier(0), read, values, served.context());
+}
+
+} // namespace
+
+ResultObject *pelx::pim::resultFromId(ThreadContext &context, Identifier identifier, std::uint64_t kinds)
+{
+    auto *const result = dynamic_cast<ResultObject *>(findObject(context, identifier));
+    if (result != nullptr && (result->kind & kinds) != 0)
+        return result;
+    context.report(NoResult);
+    return nullptr;
+}
+
+CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t kind, CoreIdentifier *result)
+{
+    Identifier identifier = 0;
+    const auto make = [&](ThreadContext &context) { identifier = AllocResultWorker(system, entries, kind, context); };
+    if (!runDirectly(make))
+        CallMessage("PimAllocResult", 0x91201, PimAllocResultUnpack)
+            .value(static_cast<std::int32_t>(system))
+            .value(entries)
+            .value(static_cast<std::int32_t>(kind))
+            .memory(&identifier)
+            .run();
+    if (result != nullptr)
+        *result = identifier;
+    return identifier;
+}
+
+void PimAllocResultUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    *served.memory<Identifier>(3) = AllocResultWorker(served.identifier(0), served.integer(1),
+                                                      static_cast<std::uint32_t>(served.integer(2)), served.context());
+}
+
+void PimGetResult(CoreIdentifier result, uint32_t what, void *values)
+{
+    getResult("PimGetResult", PimGetResultUnpack, result, {ReadAll, 0, 0, what}, values);
+}
+
+void PimGetResultUnpack(CallObject *call) { serveReads(call, ReadAll); }
+
+void PimGetResult1d(CoreIdentifier result, int32_t first, int32_t count, uint32_t what, void *values)
+{
+    getResult("PimGetResult1d", PimGetResult1dUnpack, result, {ReadRange, first, count, what}, values);
+}
+
+void PimGetResult1dUnpack(CallObject *call) { serveReads(call, ReadRange); }

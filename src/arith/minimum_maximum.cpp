@@ -1,0 +1,107 @@
+// Minimum and maximum of images and with a constant, and absolute values.
+#include "arith/arith.h"
+#include "arith/constant_operand.h"
+#include "arith/processor_tier.h"
+
+#include "core/pixel_copy.h"
+#include "core/pixel_formulas.h"
+
+namespace pelx::pim {
+
+namespace {
+
+Tier chooseComparisonTier(const HostBuffer &destination, std::span<const HostBuffer *const> sources)
+{
+    const OperandFacts facts(destination, sources);
+    const bool integers = facts.sameSign && !facts.isFloat;
+    return chooseTier(destination, sources, {.mmxExt = integers, .sse = facts.isFloat, .mmx = integers});
+}
+
+template <class Formula>
+void compareImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b)
+{
+    const HostBuffer *const sources[] = {&a, &b};
+    const Tier tier = chooseComparisonTier(destination, sources);
+    combineImages<Formula>(destination, a, b, false);
+    recordTier(tier);
+}
+
+// Both take a constant that lies between the lowest and the highest pixel of the source.
+template <class Formula>
+void compareWithConstant(const HostBuffer &destination, const HostBuffer &source, double constant)
+{
+    const HostBuffer *const sources[] = {&source};
+    const Tier tier = chooseComparisonTier(destination, sources);
+    visitStores(
+        false,
+        [&]<class Store, class D, class S> {
+            forEachPixel<D>(
+                destination, [](S value, S c) { return Formula::template apply<Store, D>(value, c); },
+                rowsOf<S>(source), Constant<S>{static_cast<S>(constant)});
+        },
+        destination.type, source.type);
+    recordTier(tier);
+}
+
+} // namespace
+
+void DispatchMinImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b)
+{
+    compareImages<Minimum>(destination, a, b);
+}
+
+void DispatchMaxImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b)
+{
+    compareImages<Maximum>(destination, a, b);
+}
+
+void DispatchMinConst(const HostBuffer &destination, const HostBuffer &source, double constant)
+{
+    HostBuffer pixels = source;
+    constant = constantBeside(pixels, destination, constant);
+    if (constant >= highestValue(pixels.type))
+        copyPixels(destination, pixels);
+    else if (constant <= lowestValue(pixels.type))
+        fillPixels(destination, constant);
+    else
+        compareWithConstant<Minimum>(destination, pixels, constant);
+}
+
+void DispatchMaxConst(const HostBuffer &destination, const HostBuffer &source, double constant)
+{
+    HostBuffer pixels = source;
+    constant = constantBeside(pixels, destination, constant);
+    if (constant <= lowestValue(pixels.type))
+        copyPixels(destination, pixels);
+    else if (constant >= highestValue(pixels.type))
+        fillPixels(destination, constant);
+    else
+        compareWithConstant<Maximum>(destination, pixels, constant);
+}
+
+void DispatchAbsImage(const HostBuffer &destination, const HostBuffer &source)
+{
+    if (!isSigned(source.type) && !isFloat(source.type))
+        return copyPixels(destination, source);
+    const HostBuffer *const sources[] = {&source};
+    const Tier tier = chooseTier(destination, sources, {.mmxExt = isSigned(source.type), .mmx = isSigned(source.type)},
+                                 {.extended = 8});
+    visitStores(
+        false,
+        [&]<class, class D, class S> {
+            forEachPixel<D>(
+                destination,
+                [](S value) {
+                    if constexpr (std::is_floating_point_v<S>)
+                        return value >= 0 ? value : -value; // keeps -0.0
+                    else
+                        return static_cast<D>(value < 0 ? 0u - static_cast<std::uint32_t>(value)
+                                                        : static_cast<std::uint32_t>(value));
+                },
+                rowsOf<S>(source));
+        },
+        destination.type, source.type);
+    recordTier(tier);
+}
+
+} // namespace pelx::pim

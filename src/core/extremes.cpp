@@ -1,0 +1,41 @@
+// The search for the smallest and the largest pixels.
+#include "core/extremes.h"
+
+#include "core/pieces.h"
+#include "core/pixel_copy.h"
+
+namespace pelx {
+
+ValueRange rangeOf(const HostBuffer &piece)
+{
+    return visitPixelType(piece.type, [&]<class T> { return rangeOfValues<T>(piece, std::identity(), NoFilter()); });
+}
+
+ValueRange magnitudesOf(const HostBuffer &piece)
+{
+    return visitPixelType(piece.type, [&]<class T> { return rangeOfValues<T>(piece, magnitude, NoFilter()); });
+}
+
+void findExtremes(BufferObject &result, BufferObject &source, Extreme which)
+{
+    const bool magnitudes = which == Extreme::MinimumAbs || which == Extreme::MaximumAbs || which == Extreme::BothAbs;
+    BufferObject *const buffers[] = {&result, &source};
+    ValueRange found{std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
+    for (PieceIterator pieces({{Shown::Fixed, Shown::Alike}}, buffers); pieces.next();) {
+        const ValueRange range = magnitudes ? magnitudesOf(pieces[1]) : rangeOf(pieces[1]);
+        found = {std::min(found.lowest, range.lowest), std::max(found.highest, range.highest)};
+    }
+
+    std::int32_t entry = 0;
+    const auto write = [&](double value) {
+        if (entry < result.sizeX())
+            fillPixels(result.band(0).part(entry++, 0, 1, 1), value);
+    };
+    if (which != Extreme::Maximum && which != Extreme::MaximumAbs)
+        write(found.lowest);
+    if (which != Extreme::Minimum && which != Extreme::MinimumAbs)
+        write(found.highest);
+    result.markModified();
+}
+
+} // namespace pelx

@@ -1,0 +1,14 @@
+// Labelling of whole buffers.
+#pragma once
+
+#include "core/buffer_object.h"
+#include "core/call.h"
+
+namespace pelx::pim {
+
+// Labels the regions of every band; the control word is that of PimLabel.
+void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32_t control);
+
+bool serveLabelRecord(const CallObject &record);
+
+} // namespace pelx::pim

@@ -1,0 +1,84 @@
+// Translation of whole buffers: what of the destination is covered, and by which part of the source.
+#include "layers/translation_layer.h"
+
+#include "convolve/translate.h"
+#include "core/buffer_operations.h"
+#include "layers/layer.h"
+
+namespace pelx::pim {
+
+namespace {
+
+// The mode travels in records, but the layer has already dealt with it.
+void translateOnHost(const HostBuffer &destination, const HostBuffer &source, double displacementX,
+                     double displacementY, std::int32_t)
+{
+    TranslateDriver(destination, source, displacementX, displacementY);
+}
+constexpr PieceLayer<BufferObject &, double, double, std::int32_t> translate{
+    0x2801402, WalkRule::all(Shown::Unpacked), Store::Plain, translateOnHost, {1, 0, 2, 3, 4}};
+
+// From the first pixel to the one after the last.
+struct Range {
+    std::int32_t first = 0, end = 0;
+
+    bool empty() const { return first >= end; }
+    std::int32_t size() const { return end - first; }
+};
+
+// The pixels of the destination for which all pixels are there that they are interpolated from: the source's, and as
+// many before and after it.
+Range coveredRange(double displacement, std::int32_t destination, std::int32_t source, std::int32_t before,
+                   std::int32_t after)
+{
+    if (!(displacement >= 1.0 - source - after && displacement <= 1.0 * destination + before - 1.0 / 32))
+        return {};
+    const Shift shift(displacement);
+    return {std::max(shift.whole - before, 0),
+            std::min(source + after + shift.whole - (shift.taps() - 1), destination)};
+}
+
+void clearOutside(BufferObject &destination, const Range &columns, const Range &rows)
+{
+    const std::int32_t sizeX = destination.sizeX(), sizeY = destination.sizeY();
+    for (std::int32_t band = 0; band < destination.bands(); ++band) {
+        const HostBuffer &pixels = destination.band(band);
+        fillPixels(pixels.part(0, 0, sizeX, rows.first), 0);
+        fillPixels(pixels.part(0, rows.first, columns.first, rows.size()), 0);
+        fillPixels(pixels.part(columns.end, rows.first, sizeX - columns.end, rows.size()), 0);
+        fillPixels(pixels.part(0, rows.end, sizeX, sizeY - rows.end), 0);
+    }
+}
+
+} // namespace
+
+void TranslateOverPieces(BufferObject &destination, BufferObject &source, double displacementX, double displacementY,
+                         std::int32_t mode)
+{
+    constexpr std::int32_t clear = 0x80, inside = 0x40040000;
+    const Margins around = (mode & (clear | inside)) != 0 ? Margins{} : source.band(0).around;
+    Range columns = coveredRange(displacementX, destination.sizeX(), source.sizeX(), around.left, around.right);
+    Range rows = coveredRange(displacementY, destination.sizeY(), source.sizeY(), around.top, around.bottom);
+    if (columns.empty() || rows.empty()) {
+        columns = rows = {};
+    } else {
+        // Views that lie shifted against each other take out the whole pixels. What is left is between -1 and 0.
+        const Shift x(displacementX), y(displacementY);
+        BufferObject to(destination, columns.first, rows.first, columns.size(), rows.size());
+        BufferObject from(source, columns.first - x.whole, rows.first - y.whole, columns.size(), rows.size());
+        if (x.sixteenths == 0 && y.sixteenths == 0) {
+            copyBuffer(to, from, Conversion::Clamp);
+        } else {
+            WalkRule rule = translate.rule;
+            rule.surroundings.reach = {0, 0, x.taps() - 1, y.taps() - 1};
+            translate.overPieces(rule, to, from, -x.sixteenths / 16.0, -y.sixteenths / 16.0, mode);
+        }
+    }
+    if ((mode & clear) != 0)
+        clearOutside(destination, columns, rows);
+    destination.markModified();
+}
+
+bool serveTranslationRecord(const CallObject &record) { return serveOneOf(record, translate); }
+
+} // namespace pelx::pim

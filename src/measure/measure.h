@@ -1,0 +1,34 @@
+// The dispatchers of measurement. Each measures one piece of an image and adds to what the result holds; the pieces of
+// one image come one after another. No dispatcher touches memory beside its result, however short that is.
+#pragma once
+
+#include "core/host_buffer.h"
+
+namespace pelx::pim {
+
+void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source);
+
+// The statistics that a selector asks for, over the pixels that meet a condition (1 to 8), over all (0), or over those
+// under a mask, if there is one: 8-bit or packed pixels of which every one but 0 admits the source's.
+void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBuffer *mask, std::int32_t selector,
+                std::int32_t condition, double low, double high);
+
+// The number of pixels in which two pieces of one size differ: both packed, or of one kind.
+void SelectCountDifference(const HostBuffer &count, const HostBuffer &a, const HostBuffer &b);
+
+// The sums of the columns (angle 0) or of the rows; the piece starts at that row of its image. The results of float
+// images are floats, all others integers.
+void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std::int32_t angle, std::int32_t firstRow);
+
+// Lists the pixels that meet a condition (1 to 8) after the events that the result holds already; the piece starts at
+// that row of its image. Positions and values are floats for float images and integers for all others.
+void DispatchLocateEvent(const HostBuffer &events, const HostBuffer &source, std::int32_t condition, double low,
+                         double high, std::int32_t firstRow);
+
+// Finds the peak of each row or column of a whole unsigned 8- or 16-bit image, and writes the positions, and the
+// intensities if there is an image for them, into one row of the destinations. That row and as many entries must exist;
+// the width of a peak is at least 1 and at most that of the lines.
+void DispatchLocatePeak1d(const HostBuffer &positions, const HostBuffer *intensities, const HostBuffer &source,
+                          std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control);
+
+} // namespace pelx::pim

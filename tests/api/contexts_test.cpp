@@ -1,0 +1,118 @@
+// Processing contexts and their settings.
+#include <pelxim/pelxim.h>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Context {
+public:
+    explicit Context(std::uint32_t kind) : identifier_(PimAlloc(CORE_HOST_SYSTEM, kind, PIM_DEFAULT, nullptr)) {}
+    ~Context() { PimFree(identifier_); }
+    Context(const Context &) = delete;
+    Context &operator=(const Context &) = delete;
+    operator CoreIdentifier() const { return identifier_; }
+
+private:
+    CoreIdentifier identifier_;
+};
+
+struct Step {
+    std::uint32_t setting;
+    double value;
+    int subNumber; // of error 6; 0 when the value is taken
+};
+
+void run(const Context &context, std::initializer_list<Step> steps)
+{
+    for (const Step &step : steps) {
+        const std::int64_t before = PimInquire(context, step.setting, nullptr);
+        PimControl(context, step.setting, step.value);
+        CoreError error;
+        EXPECT_EQ(CoreGetError(&error), step.subNumber == 0 ? 0 : 6) << error.text;
+        EXPECT_EQ(error.subNumber, step.subNumber) << step.setting << " = " << step.value;
+        if (step.subNumber != 4) {
+            EXPECT_EQ(PimInquire(context, step.setting, nullptr),
+                      step.subNumber == 0 ? static_cast<std::int32_t>(static_cast<std::int64_t>(step.value)) : before);
+        }
+    }
+}
+
+TEST(Contexts, TakeTheirSettingsOnly)
+{
+    const Context deinterlace(PIM_DEINTERLACE_CONTEXT);
+    run(deinterlace, {{PIM_DEINTERLACE_METHOD, PIM_DEINTERLACE_SPLIT_MOTION, 0},
+                      {PIM_DEINTERLACE_METHOD, 0x26, 5},
+                      {PIM_DEINTERLACE_METHOD, PIM_DEFAULT, 0},
+                      {PIM_DEINTERLACE_KEPT_FIELD, 0, 5},
+                      {PIM_DEINTERLACE_MOTION_FRAMES, 0, 5},
+                      {PIM_DEINTERLACE_MOTION_THRESHOLD, 0, 0},
+                      {PIM_DEINTERLACE_REFERENCE, PIM_LAST_FRAME, 0},
+                      {PIM_DEINTERLACE_REFERENCE, 2147483650.0, 0}, // the middle frame as an unsigned number
+                      {PIM_DEINTERLACE_REFERENCE, -1, 5},
+                      {PIM_DEINTERLACE_OUTPUT, PIM_OUTPUT_MOTION, 0},
+                      {PIM_DEINTERLACE_OUTPUT, 1, 5},
+                      {PIM_DEINTERLACE_FIRST_SOURCE, 1e12, 5},
+                      {PIM_THRESHOLD_MIN_CONTRAST, 1, 4}});
+
+    const Context threshold(PIM_THRESHOLD_CONTEXT);
+    run(threshold, {{PIM_THRESHOLD_MAX_SIZE, 10, 5}, // the start size first
+                    {PIM_THRESHOLD_START_SIZE, 1, 0},
+                    {PIM_THRESHOLD_MAX_SIZE, 7, 0},
+                    {PIM_THRESHOLD_START_SIZE, 9, 5},
+                    {PIM_THRESHOLD_MAX_SIZE, 10, 0},
+                    {PIM_THRESHOLD_START_SIZE, 9, 0},
+                    {PIM_THRESHOLD_PERCENT, 101, 5},
+                    {PIM_THRESHOLD_SECOND_MODE, 3, 5},
+                    {PIM_THRESHOLD_MODE, 2, 0},
+                    {PIM_THRESHOLD_MIN_CONTRAST, 30, 5},
+                    {PIM_THRESHOLD_SECOND_MODE, 3, 0},
+                    {PIM_THRESHOLD_STEPS, 2, 0},
+                    {PIM_DEINTERLACE_METHOD, PIM_DEINTERLACE_BLEND, 4}});
+}
+
+TEST(Contexts, TellWhatIsSetAndWhatIsUsual)
+{
+    const Context context(PIM_THRESHOLD_CONTEXT);
+    std::int32_t number = 0;
+    double real = 0;
+    EXPECT_EQ(PimInquire(context, PIM_THRESHOLD_MIN_CONTRAST, &number), PIM_DEFAULT);
+    EXPECT_EQ(number, 0x10000000);
+    EXPECT_EQ(PimInquire(context, (PIM_THRESHOLD_MIN_CONTRAST | PIM_DEFAULT) | PIM_AS_DOUBLE, &real), 20);
+    EXPECT_EQ(real, 20);
+}
+
+TEST(Contexts, AreMadeOrRefused)
+{
+    CoreIdentifier context = 7;
+    EXPECT_EQ(PimAlloc(CORE_HOST_SYSTEM, 5, PIM_DEFAULT, &context), 0u);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
+    EXPECT_EQ(context, 0u);
+    EXPECT_EQ(PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, 0, nullptr), 0u);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
+    PimFree(0);
+    EXPECT_EQ(PimAlloc(CORE_HOST_SYSTEM, PIM_DEINTERLACE_CONTEXT, PIM_DEFAULT, &context), context);
+    PimFree(context);
+    EXPECT_EQ(CoreGetError(nullptr), 0);
+    PimControl(context, PIM_DEINTERLACE_METHOD, PIM_DEFAULT);
+    EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_IDENTIFIER);
+}
+
+TEST(Results, TellAboutThemselves)
+{
+    const CoreIdentifier events = PimAllocResult(CORE_HOST_SYSTEM, 9, PIM_EVENT_RESULT_FLOAT, nullptr);
+    EXPECT_EQ(PimInquire(events, PIM_RESULT_ENTRIES, nullptr), 9);
+    EXPECT_EQ(PimInquire(events, PIM_RESULT_KIND, nullptr), PIM_EVENT_RESULT);
+    EXPECT_EQ(PimInquire(events, PIM_RESULT_SYSTEM, nullptr), CORE_HOST_SYSTEM);
+    EXPECT_EQ(PimInquire(events, PIM_RESULT_SYSTEM_TYPE, nullptr), 1000);
+    EXPECT_EQ(PimInquire(events, PIM_RESULT_TYPE, nullptr), CORE_FLOAT_32);
+    const float *entries = nullptr;
+    PimInquire(events, PIM_RESULT_ADDRESS, &entries);
+    ASSERT_NE(entries, nullptr);
+    EXPECT_EQ(entries[27], 0);
+    PimInquire(events, 4, nullptr);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
+    PimFree(events);
+}
+
+} // namespace
