@@ -34,7 +34,7 @@ typedef uint32_t CoreIdentifier;
 
 #define CORE_IMAGE 0x4u
 #define CORE_LOOK_UP_TABLE 0x40000u /* a row of entries: entry v is what becomes of a pixel v */
-#define CORE_KERNEL 0x400000u /* the coefficients of a convolution, as pixels */
+#define CORE_KERNEL 0x400000u       /* the coefficients of a convolution, as pixels */
 
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 
@@ -79,27 +79,28 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
 /* --- Kernels -------------------------------------------------------------------------------------------------- */
 
-/* How a kernel is applied. */
+/* How a kernel is applied: */
 #define CORE_KERNEL_ABSOLUTE 50   /* CORE_ON: results lose their sign; CORE_OFF is the default */
-#define CORE_KERNEL_SATURATION 51 /* CORE_ON: results that the destination can't hold are clamped. CORE_OFF, the
-                                   * default, lets them wrap around, but for 8-bit and signed 16-bit images whose sums
-                                   * are small enough for a faster way, which clamps in any case. */
+#define CORE_KERNEL_SATURATION 51 /* CORE_ON: results that the destination can't hold are clamped; see below */
 #define CORE_KERNEL_FACTOR 52     /* sums are divided by it; 1 is the default, 0 makes every result 0 */
-#define CORE_KERNEL_OVERSCAN 53   /* what stands for pixels beyond the source: a word below */
+#define CORE_KERNEL_OVERSCAN 53   /* what stands for the pixels beyond an image: one of the words below */
 #define CORE_KERNEL_OVERSCAN_VALUE 54
-#define CORE_KERNEL_CENTRE_X 55 /* the element that lies over the pixel that is computed, counted from 0; */
-#define CORE_KERNEL_CENTRE_Y 56 /* CORE_CENTRE, the default, is the middle, or the one before it */
+#define CORE_KERNEL_CENTRE_X 55 /* the element over the pixel that is computed, counted from 0; CORE_CENTRE is the */
+#define CORE_KERNEL_CENTRE_Y 56 /* default: the middle of an odd size, of an even one the element before it */
 
 #define CORE_ON (-9997)
 #define CORE_OFF (-9999)
 #define CORE_CENTRE 0x10000000
 
-/* A source that is a view is surrounded by the pixels of its parent. These words tell what lies beyond the outermost
- * image. */
-#define CORE_OVERSCAN_NEAREST 0x1000059 /* the nearest pixel of the image; the default */
+/* Around a view lie the pixels of its parent. Beyond the outermost image lies: */
+#define CORE_OVERSCAN_NEAREST 0x1000059  /* the nearest pixel of the image; the default */
 #define CORE_OVERSCAN_CONSTANT 0x1000060 /* the overscan value */
-#define CORE_OVERSCAN_NONE (-9999) /* nothing: only pixels whose neighbourhood lies inside the source are computed */
+#define CORE_OVERSCAN_NONE (-9999) /* nothing, nor around a view: results that would need more stay as they were */
+#define CORE_OVERSCAN_ANY 0x2000   /* whatever is fastest, if the border doesn't matter; now like the one above */
 
+/* Sets one of them. With saturation off, results wrap around; but where a faster way of the processor takes over, it
+ * clamps them all the same. That depends on types, sizes and coefficients: switch saturation on wherever results can
+ * leave the destination's range. */
 void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value);
 
 /* --- Errors --------------------------------------------------------------------------------------------------- */

@@ -175,36 +175,36 @@ void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int
                           double min, double max);
 void PimHistogramEqualizeUnpack(struct CallObject *call);
 
-/* --- Convolution ----------------------------------------------------------------------------------------------------
- *
- * Predefined filters of 3 x 3 pixels. Their results are clamped to the destination's type, but for 32-bit images, where
- * they wrap around. The nearest pixel of the source stands for those beyond it.
- */
+/* --- Convolution: every pixel becomes a weighted sum of those around it ------------------------------------------- */
+
+/* Predefined filters of 3 x 3 pixels. The nearest pixel of the source stands for those beyond it. Results are clamped
+ * to the destination's type; sums of 32-bit integers wrap around. */
 #define PIM_SMOOTH 0x80100000u          /* weights 1 2 1, 2 4 2, 1 2 1, divided by 16 */
 #define PIM_LAPLACIAN_4 0x80100001u     /* 4 times the pixel minus its 4 neighbours */
 #define PIM_LAPLACIAN_8 0x80100002u     /* 8 times the pixel minus its 8 neighbours */
 #define PIM_SHARPEN_8 0x80100003u       /* the pixel plus PIM_LAPLACIAN_8 */
 #define PIM_SHARPEN_4 0x80100004u       /* the pixel plus PIM_LAPLACIAN_4 */
 #define PIM_HORIZONTAL_EDGE 0x80100005u /* twice the difference between the rows above and below, without its sign */
-#define PIM_VERTICAL_EDGE 0x80100006u   /* twice the difference between the columns left and right */
-#define PIM_SOBEL 0x80100007u           /* gradient magnitude: half the sum of both differences, the middle weighs 2 */
-#define PIM_PREWITT 0x80100008u         /* the same, the middle weighs 1 */
-#define PIM_GRADIENT 0x80100100u        /* the same; add the weight of the middle, 0 to 255 */
+#define PIM_VERTICAL_EDGE 0x80100006u   /* the same between the columns left and right */
+#define PIM_SOBEL 0x80100007u    /* gradient: half the sum of both differences, in which the middle counts twice */
+#define PIM_PREWITT 0x80100008u  /* the same, the middle counts once */
+#define PIM_GRADIENT 0x80100100u /* the same; add how often the middle counts, 0 to 255 */
 
-#define PIM_INSIDE 0x40000000u /* may be added: reads nothing beyond the source and leaves the border as it was */
-#define PIM_INSIDE_ONLY 0x40000u /* the same */
+/* May be added to them: nothing beyond the source is read, and the outermost pixels of the destination stay. */
+#define PIM_INSIDE 0x40000000u
+#define PIM_ANY_BORDER 0x40000u /* the border doesn't matter: whatever is fastest, now like PIM_INSIDE */
 
-/* Filters an image with a predefined filter, or with a kernel: a buffer of the kind CORE_KERNEL, of any size and pixel
- * type. Its coefficients are applied as they stand, not mirrored. CoreBufControlNeighborhood sets what becomes of the
- * sums and of the border. Division by a power of two rounds down, any other toward zero; so does every division when a
- * 32-bit image or kernel takes part. With a float image or kernel the result has single precision. */
+/* Applies one of these filters, or a kernel: a buffer of the kind CORE_KERNEL with coefficients of any pixel type,
+ * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border.
+ * Quotients are rounded toward zero, those by a power of two down, unless a 32-bit image or kernel takes part. With a
+ * float image or kernel, results have single precision. */
 void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel);
 void PimConvolveUnpack(struct CallObject *call);
 
-/* Moves an image to the right and down (to the left and up when negative) by any distance, rounded to 1/16 pixel.
- * Values between pixels are interpolated, and clamped to the destination's type. `mode` is PIM_DEFAULT or PIM_BILINEAR:
- * the pixels around a source that is a view move in, too, and the destination keeps its pixels where none arrive. Or it
- * is PIM_BILINEAR with PIM_INSIDE: only the source itself moves, or with PIM_CLEAR_OUTSIDE: the rest becomes 0, too. */
+/* Moves an image to the right and down, or to the left and up by negative distances, in steps of 1/16 pixel. Values
+ * between pixels are interpolated, and clamped to the destination's type. Where no pixel arrives, the destination
+ * stays. The mode is PIM_DEFAULT or PIM_BILINEAR; around a view, the pixels of its parent move, too, unless PIM_INSIDE
+ * or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0. */
 void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
                   uint32_t mode);
 void PimTranslateUnpack(struct CallObject *call);

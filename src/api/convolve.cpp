@@ -17,7 +17,7 @@ constexpr Failure TooSmall{67, 3, "the source or the destination is smaller than
 constexpr Failure NoFirstOrder{87, 7, "recursive filters of the first order aren't there yet"};
 constexpr Failure NoSecondOrder{87, 9, "recursive filters of the second order aren't there yet"};
 
-constexpr std::uint32_t InsideFlags = PIM_INSIDE | PIM_INSIDE_ONLY;
+constexpr std::uint32_t InsideFlags = PIM_INSIDE | PIM_ANY_BORDER;
 
 // A predefined filter and its layer, with the centre coefficient or centre weight where it has one.
 struct Filter {

@@ -48,7 +48,7 @@ void PimTranslateUnpack(CallObject *call)
     const ServedCall served(call);
     const auto mode = static_cast<std::uint32_t>(served.integer(4));
     constexpr std::uint32_t modes[] = {PIM_BILINEAR, UsualMode, PIM_BILINEAR | PIM_CLEAR_OUTSIDE,
-                                       PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_INSIDE_ONLY};
+                                       PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_ANY_BORDER};
     if (served.checking() && std::ranges::find(modes, mode) == std::end(modes))
         return served.refuse(BadMode);
     TranslateWorker(served.identifier(0), served.identifier(1), served.number(2), served.number(3), mode,

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <span>
-#include <utility>
 
 #if defined(__AVX2__)
 #include <immintrin.h>
@@ -84,21 +83,23 @@ void addTaps(Sum *sums, std::int32_t count, const RunSource &source, const Tap *
     if constexpr (Taps % 2 == 0 && std::is_same_v<Sum, std::int16_t> && std::is_same_v<S, std::uint8_t>)
         done = addBytes<Taps>(sums, count, source, taps);
 #endif
-    [&]<std::size_t... k>(std::index_sequence<k...>)
-    {
-        const S *const pixels[] = {source.under<S>(taps[k])...};
-        const Sum weights[] = {narrowConstant<Sum>(taps[k].weight)...};
-#pragma GCC ivdep
-        for (std::int32_t x = done; x < count; ++x) {
-            Sum sum = Start ? Sum{} : sums[x];
-            ((sum = plusProduct(sum, pixels[k][x], weights[k])), ...);
-            sums[x] = sum;
-        }
+    const S *pixels[Taps];
+    Sum weights[Taps];
+    for (std::size_t k = 0; k < Taps; ++k) {
+        pixels[k] = source.under<S>(taps[k]);
+        weights[k] = narrowConstant<Sum>(taps[k].weight);
     }
-    (std::make_index_sequence<Taps>{});
+#pragma GCC ivdep
+    for (std::int32_t x = done; x < count; ++x) {
+        Sum sum = Start ? Sum{} : sums[x];
+#pragma GCC unroll 8
+        for (std::size_t k = 0; k < Taps; ++k)
+            sum = plusProduct(sum, pixels[k][x], weights[k]);
+        sums[x] = sum;
+    }
 }
 
-// The sums of the products of all taps.
+// The sums of the products of all taps: the first one starts them, then come as many at once as pays.
 template <class Sum, class S>
 void sumProducts(Sum *sums, std::int32_t count, const RunSource &source, std::span<const Tap> taps)
 {
@@ -130,7 +131,7 @@ inline void sumByGroups(std::int32_t *sums, std::int32_t count, const RunSource 
             if (lowest < -128 || highest > 128)
                 break;
         }
-        std::int16_t partial[RunLength];
+        alignas(32) std::int16_t partial[RunLength];
         sumProducts<std::int16_t, std::uint8_t>(partial, count, source, taps.first(group));
         for (std::int32_t x = 0; x < count; ++x)
             sums[x] += partial[x];

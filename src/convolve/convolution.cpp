@@ -3,39 +3,63 @@
 
 #include "convolve/separable_kernel.h"
 
+#include <bit>
+
 namespace pelx::pim {
 
 namespace {
 
-struct Types {
-    PixelType destination, source, kernel;
+constexpr bool is16(PixelType type) { return depthOf(type) == 16; }
 
-    bool anyFloat() const { return isFloat(destination) || isFloat(source) || isFloat(kernel); }
-    bool any32() const { return isInteger32(destination) || isInteger32(source) || isInteger32(kernel); }
+// What decides how a convolution is computed.
+struct Given {
+    const HostBuffer &destination, &source;
+    const KernelView &kernel;
+    SumRange range{kernel.taps, source.type};
+
+    // An unsigned 16-bit coefficient that a signed number can't hold is beyond all kernels for integers.
+    bool fits(int bits) const
+    {
+        return range.fits(bits) &&
+               (kernel.type != PixelType::U16 ||
+                std::ranges::all_of(kernel.taps, [](const Tap &tap) { return tap.weight <= 32767; }));
+    }
+    template <class Property>
+    bool any(Property property) const
+    {
+        return property(destination.type) || property(source.type) || property(kernel.type);
+    }
 };
 
 // The tier whose rules decide what becomes of results that the destination can't hold: the SIMD tiers clamp them even
-// where nobody asks for it. They take sums that fit 16 bits; some sizes have a second SIMD kernel for 32 bits.
-Tier chooseConvolutionTier(const HostBuffer &destination, const HostBuffer &source, const KernelView &kernel,
-                           const Types &types, bool fits16, bool fits32)
+// where nobody asks for it. They take sums that fit 16 bits; for some kernels there is a second way for 32 bits.
+Tier chooseConvolutionTier(const Given &given)
 {
-    const auto is16 = [](PixelType type) { return depthOf(type) == 16; };
-    const bool is3x3 = kernel.sizeX == 3 && kernel.sizeY == 3, is5x5 = kernel.sizeX == 5 && kernel.sizeY == 5;
-    const bool is2x2 = kernel.sizeX == 2 && kernel.sizeY == 2;
-    if (kernel.factor < 1 || types.anyFloat() || types.any32() || types.source == PixelType::U16 ||
-        (is16(types.source) && !is16(types.destination)) || (is5x5 && is16(types.kernel) && !is16(types.destination)))
+    const PixelType from = given.source.type, to = given.destination.type, by = given.kernel.type;
+    const std::int32_t size = given.kernel.sizeX == given.kernel.sizeY ? given.kernel.sizeX : 0;
+    if (given.kernel.factor < 1 || given.any(isFloat) || given.any(isInteger32) || from == PixelType::U16 ||
+        (is16(from) && !is16(to)) || (size == 5 && is16(by) && !is16(to)))
         return Tier::Portable;
 
-    const bool wide = is5x5
-                          ? types.kernel == PixelType::S16 && types.destination == PixelType::S16 && !is16(types.source)
-                          : !is3x3 && !is2x2 && fits32;
-    if (!fits16 && !wide)
+    const bool narrow = given.fits(16);
+    const bool wide = size == 5                ? by == PixelType::S16 && to == PixelType::S16 && !is16(from)
+                      : size == 2 || size == 3 ? false
+                                               : given.fits(32);
+    if (!narrow && !wide)
         return Tier::Portable;
-    const std::int32_t width = is2x2 ? 5 : is3x3 || is5x5 ? 9 : std::max(9, kernel.sizeX + 4);
-    const HostBuffer *const sources[] = {&source};
-    return chooseTier(destination, sources,
-                      {.mmxExt = fits16 && (is3x3 || is5x5) && !is16(types.destination), .mmx = true},
+    const std::int32_t width = size == 2 ? 5 : size == 3 || size == 5 ? 9 : std::max(9, given.kernel.sizeX + 4);
+    const HostBuffer *const sources[] = {&given.source};
+    return chooseTier(given.destination, sources,
+                      {.mmxExt = narrow && (size == 3 || size == 5) && !is16(to), .mmx = true},
                       {.extended = width, .mmx = width});
+}
+
+Rounding chooseRounding(const Given &given)
+{
+    if (given.any(isFloat))
+        return Rounding::Single;
+    const bool powerOfTwo = given.kernel.factor > 0 && std::has_single_bit(static_cast<unsigned>(given.kernel.factor));
+    return powerOfTwo && !given.any(isInteger32) && given.fits(32) ? Rounding::Down : Rounding::TowardZero;
 }
 
 // The narrowest type for the image between two passes.
@@ -47,29 +71,17 @@ std::optional<PixelType> typeThatHolds(const SumRange &range)
     return std::nullopt;
 }
 
-constexpr std::int64_t SmallImage = 16384;        // pixels; below, a second pass doesn't pay
-constexpr std::ptrdiff_t StripBytes = 256 * 1024; // of the image between the passes: it stays in the cache
-
 } // namespace
 
 Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source, KernelView kernel)
     : centreX_(kernel.centreX), centreY_(kernel.centreY), sizeY_(kernel.sizeY)
 {
-    const Types types{destination.type, source.type, kernel.type};
-    SumRange range(kernel.taps, source.type);
-
-    // Unsigned 16-bit coefficients that a signed 16-bit number can't hold are beyond every kernel for integers.
-    const bool signedWeights = kernel.type != PixelType::U16 ||
-                               std::ranges::all_of(kernel.taps, [](const Tap &tap) { return tap.weight <= 32767; });
-    const bool fits16 = signedWeights && range.fits(16), fits32 = signedWeights && range.fits(32);
-    tier_ = chooseConvolutionTier(destination, source, kernel, types, fits16, fits32);
-
-    Finish finish{
-        .factor = kernel.factor, .absolute = kernel.absolute, .clamp = kernel.saturate || tier_ != Tier::Portable};
-    if (types.anyFloat())
-        finish.rounding = Rounding::Single;
-    else if (!types.any32() && fits32 && kernel.factor > 0 && std::has_single_bit(static_cast<unsigned>(kernel.factor)))
-        finish.rounding = Rounding::Down;
+    const Given given{destination, source, kernel};
+    tier_ = chooseConvolutionTier(given);
+    Finish finish{.factor = kernel.factor,
+                  .rounding = chooseRounding(given),
+                  .absolute = kernel.absolute,
+                  .clamp = kernel.saturate || tier_ != Tier::Portable};
     if (kernel.factor == 0) { // by definition every result is 0
         kernel.taps.clear();
         finish.factor = 1;
@@ -77,26 +89,33 @@ Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source
         for (Tap &tap : kernel.taps)
             tap.weight = -tap.weight;
         finish.factor = -finish.factor;
-        range = SumRange(kernel.taps, source.type);
     }
+    if (!splitInTwoPasses(destination, source, kernel, finish))
+        pass_ = ConvolutionPass(kernel.taps, source.type, destination.type, finish);
+}
 
-    const bool integers = !isFloat(source.type) && !isFloat(kernel.type);
-    const PixelType from = unpackedOf(source.type), to = unpackedOf(destination.type);
-    if (integers && range.fits(32) && kernel.sizeX > 2 && kernel.sizeY > 2 &&
-        std::int64_t{destination.sizeX} * destination.sizeY >= SmallImage)
-        if (std::optional<Factors> factors = FactorSeparableKernel(kernel)) {
-            const SumRange between(factors->row, source.type);
-            const std::optional<PixelType> type = typeThatHolds(between);
-            if (type && SplitConvolutionPays(source.type, *type, kernel.sizeX, kernel.sizeY)) {
-                const std::ptrdiff_t rows = StripBytes / (std::ptrdiff_t{destination.sizeX} * depthOf(*type) / 8);
-                intermediate_ = makeWorkPiece(*destination.system, destination.sizeX,
-                                              static_cast<std::int32_t>(rows) + 2 * kernel.sizeY, *type);
-                across_ = ConvolutionPass(std::move(factors->row), between, true, from, *type, {});
-                pass_ = ConvolutionPass(std::move(factors->column), range, true, *type, to, finish);
-                return;
-            }
-        }
-    pass_ = ConvolutionPass(std::move(kernel.taps), range, integers, from, to, finish);
+bool Convolution::splitInTwoPasses(const HostBuffer &destination, const HostBuffer &source, const KernelView &kernel,
+                                   const Finish &finish)
+{
+    constexpr std::int64_t smallImage = 16384;        // pixels: too few for a second pass to pay
+    constexpr std::ptrdiff_t stripBytes = 256 * 1024; // of the image between the passes: it stays in the cache
+    const SumRange range(kernel.taps, source.type);
+    if (isFloat(source.type) || !range.fits(32) || kernel.sizeX < 3 || kernel.sizeY < 3 ||
+        std::int64_t{destination.sizeX} * destination.sizeY < smallImage)
+        return false;
+    const std::optional<Factors> factors = FactorSeparableKernel(kernel);
+    if (!factors)
+        return false;
+    const std::optional<PixelType> between = typeThatHolds(SumRange(factors->row, source.type));
+    if (!between || !SplitConvolutionPays(source.type, *between, kernel.sizeX, kernel.sizeY))
+        return false;
+
+    const std::ptrdiff_t rows = stripBytes / (std::ptrdiff_t{destination.sizeX} * depthOf(*between) / 8);
+    intermediate_ = makeWorkPiece(*destination.system, destination.sizeX,
+                                  static_cast<std::int32_t>(rows) + 2 * kernel.sizeY, *between);
+    across_ = ConvolutionPass(factors->row, source.type, *between, {});
+    pass_ = ConvolutionPass(factors->column, *between, destination.type, finish, range);
+    return true;
 }
 
 void Convolution::operator()(const HostBuffer &destination, const HostBuffer &source) const

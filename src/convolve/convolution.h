@@ -20,6 +20,9 @@ public:
     void operator()(const HostBuffer &destination, const HostBuffer &source) const;
 
 private:
+    bool splitInTwoPasses(const HostBuffer &destination, const HostBuffer &source, const KernelView &kernel,
+                          const Finish &finish);
+
     std::int32_t centreX_, centreY_, sizeY_;
     Tier tier_;
     ConvolutionPass pass_;

@@ -32,18 +32,24 @@ void ConvolutionPass::choose(PixelType destination)
     });
 }
 
-ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, const SumRange &range, bool integers, PixelType source,
-                                 PixelType destination, const Finish &finish)
+ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, PixelType source, PixelType destination, const Finish &finish,
+                                 std::optional<SumRange> range)
     : taps_(std::move(taps)), finish_(finish)
 {
     if (taps_.empty())
         taps_.push_back({0, 0, 0}); // a kernel of zeros
+    const SumRange sums = range.value_or(SumRange(taps_, source));
+    const bool integers = !isFloat(source) && std::ranges::all_of(taps_, [](const Tap &tap) {
+        return tap.weight == std::trunc(tap.weight);
+    });
     const bool bytes =
         std::ranges::all_of(taps_, [](const Tap &tap) { return tap.weight >= -128 && tap.weight <= 127; });
     // The lowest value of a type is left out: its magnitude would be too large.
-    const bool fits16 = integers && bytes && range.fits(16) && range.lowest > -32768;
-    const bool fits32 = integers && range.fits(32) && range.lowest > -2147483648.0;
-    visitPixelType(source, [&]<class S> {
+    const bool fits16 = integers && bytes && sums.fits(16) && sums.lowest > -32768;
+    const bool fits32 = integers && sums.fits(32) && sums.lowest > -2147483648.0;
+
+    destination = unpackedOf(destination);
+    visitPixelType(unpackedOf(source), [&]<class S> {
         if constexpr (std::is_integral_v<S> && sizeof(S) <= 2)
             if (fits16)
                 return choose<std::int16_t, sumProducts<std::int16_t, S>>(destination);

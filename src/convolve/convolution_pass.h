@@ -3,6 +3,8 @@
 
 #include "convolve/store_results.h"
 
+#include <optional>
+
 namespace pelx::pim {
 
 // The least and the greatest sum that pixels of a type can give.
@@ -19,10 +21,10 @@ class ConvolutionPass {
 public:
     ConvolutionPass() = default;
 
-    // `integers` tells that neither pixels nor coefficients have fractions: then the sums are exact integers of the
-    // narrowest type that holds them.
-    ConvolutionPass(std::vector<Tap> taps, const SumRange &range, bool integers, PixelType source,
-                    PixelType destination, const Finish &finish);
+    // Sums of integers are exact, in the narrowest type that holds them. Their range follows from the source's type;
+    // that of a second pass is known better. 1-bit images come as integers.
+    ConvolutionPass(std::vector<Tap> taps, PixelType source, PixelType destination, const Finish &finish,
+                    std::optional<SumRange> range = std::nullopt);
 
     // Computes every pixel of the destination. The source's pixel (0, 0) lies under the first element of the kernel
     // when that is applied to the destination's pixel (0, 0).

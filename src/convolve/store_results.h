@@ -21,40 +21,54 @@ struct Finish {
     bool clamp = false; // to the destination's range; otherwise results wrap around
 };
 
-template <class Sum, class Shift>
-void multiplyAndShift(Sum *sums, std::int32_t count, Sum multiplier, Shift shift, Sum upward)
-{
-    constexpr int bits = 8 * sizeof(Sum);
-    using Product = std::conditional_t<bits == 16, std::int32_t, std::int64_t>;
-#pragma GCC ivdep
-    for (std::int32_t x = 0; x < count; ++x) {
-        const Sum sum = sums[x];
-        const Sum high = static_cast<Sum>(static_cast<Product>(sum) * multiplier >> bits);
-        sums[x] = static_cast<Sum>((static_cast<Sum>(high + sum) >> shift) + ((sum >> (bits - 1)) & upward));
-    }
-}
+// How an integer is divided without a divider: by a multiplication, of which the upper half counts, and a shift. The
+// quotients are exact for every sum but the lowest value of its type.
+template <class Sum>
+struct Divider {
+    static constexpr int Bits = 8 * sizeof(Sum);
 
-// Exact quotients of integers without a divider: a multiplication, of which the upper half counts, and a shift. They
-// hold for every sum but the lowest value of the type.
+    int shift;
+    Sum multiplier; // less 2^Bits, which it would need one more bit for: adding the sum makes up for that
+    Sum upward;     // 1 raises the quotients of negative sums, which otherwise are rounded down
+
+    explicit Divider(const Finish &finish)
+    {
+        const bool down = finish.rounding == Rounding::Down;
+        const auto factor = static_cast<std::uint64_t>(std::min(finish.factor, std::int64_t{1} << (Bits - 1)));
+        shift = std::min(static_cast<int>(std::bit_width(down ? factor : factor - 1)) - 1, Bits - 1);
+        multiplier = static_cast<Sum>(down ? 0 : (std::uint64_t{1} << (Bits + shift)) / factor + 1);
+        upward = !down;
+    }
+
+    template <class Shift>
+    void divide(Sum *sums, std::int32_t count, Shift by) const
+    {
+        using Product = std::conditional_t<Bits == 16, std::int32_t, std::int64_t>;
+        const Sum factor = multiplier, correction = upward;
+#pragma GCC ivdep
+        for (std::int32_t x = 0; x < count; ++x) {
+            const Sum sum = sums[x];
+            const Sum high = static_cast<Sum>(static_cast<Product>(sum) * factor >> Bits);
+            sums[x] = static_cast<Sum>((static_cast<Sum>(high + sum) >> by) + ((sum >> (Bits - 1)) & correction));
+        }
+    }
+
+    // Only a constant shift is done in 16-bit lanes: this finds the loop that has it.
+    template <int constant = 0>
+    void divide(Sum *sums, std::int32_t count) const
+    {
+        if constexpr (Bits == 32)
+            divide(sums, count, shift);
+        else if constexpr (constant < Bits)
+            shift == constant ? divide(sums, count, std::integral_constant<int, constant>{})
+                              : divide<constant + 1>(sums, count);
+    }
+};
+
 template <class Sum>
 void divideRun(Sum *sums, std::int32_t count, const Finish &finish)
 {
-    constexpr int bits = 8 * sizeof(Sum);
-    const bool down = finish.rounding == Rounding::Down;
-    const auto factor = static_cast<std::uint64_t>(std::min(finish.factor, std::int64_t{1} << (bits - 1)));
-    const int shift = std::min(static_cast<int>(std::bit_width(down ? factor : factor - 1)) - 1, bits - 1);
-    // The true multiplier has one bit more than fits: adding the sum to the upper half makes up for it. So a shift
-    // alone is a multiplier of 0.
-    const auto multiplier = static_cast<Sum>(down ? 0 : (std::uint64_t{1} << (bits + shift)) / factor + 1);
-    const Sum upward = !down; // other quotients of negative sums come out one too low
-    if constexpr (bits == 16) // only a constant shift is done in 16-bit lanes
-        [&]<int... constant>(std::integer_sequence<int, constant...>)
-        {
-            const auto run = [&](auto by) { multiplyAndShift(sums, count, multiplier, by, upward); };
-            ((shift == constant ? run(std::integral_constant<int, constant>{}) : void()), ...);
-        }
-    (std::make_integer_sequence<int, bits>{});
-    else multiplyAndShift(sums, count, multiplier, shift, upward);
+    Divider<Sum>(finish).divide(sums, count);
 }
 
 inline void divideRun(double *sums, std::int32_t count, const Finish &finish)
@@ -70,25 +84,24 @@ inline void divideRun(double *sums, std::int32_t count, const Finish &finish)
 template <class D, class Sum>
 void finishRun(D *pixels, Sum *sums, std::int32_t count, const Finish &finish)
 {
-    if constexpr (std::is_floating_point_v<D> && std::is_integral_v<Sum>) {
-        double real[RunLength];
-        std::copy_n(sums, count, real);
-        return finishRun(pixels, real, count, finish);
-    } else {
-        if (finish.factor != 1)
-            divideRun(sums, count, finish);
-        if constexpr (std::is_floating_point_v<Sum>)
-            if (finish.rounding == Rounding::Single)
-                for (std::int32_t x = 0; x < count; ++x)
-                    sums[x] = static_cast<float>(sums[x]);
-        if (finish.absolute)
-            for (std::int32_t x = 0; x < count; ++x)
-                sums[x] = static_cast<Sum>(sums[x] < 0 ? -sums[x] : sums[x]);
-        if (finish.clamp)
-            std::transform(sums, sums + count, pixels, Clamp::store<D, Sum>);
-        else
-            std::transform(sums, sums + count, pixels, Wrap::store<D, Sum>);
-    }
+    if constexpr (std::is_integral_v<Sum>)
+        if (finish.rounding == Rounding::Single) {
+            double real[RunLength];
+            std::copy_n(sums, count, real);
+            return finishRun(pixels, real, count, finish);
+        }
+    if (finish.factor != 1)
+        divideRun(sums, count, finish);
+    if (finish.rounding == Rounding::Single)
+        for (std::int32_t x = 0; x < count; ++x)
+            sums[x] = static_cast<Sum>(static_cast<float>(sums[x]));
+    if (finish.absolute)
+        for (std::int32_t x = 0; x < count; ++x)
+            sums[x] = static_cast<Sum>(sums[x] < 0 ? -sums[x] : sums[x]);
+    if (finish.clamp)
+        std::transform(sums, sums + count, pixels, Clamp::store<D, Sum>);
+    else
+        std::transform(sums, sums + count, pixels, Wrap::store<D, Sum>);
 }
 
 } // namespace pelx::pim

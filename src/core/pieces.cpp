@@ -64,8 +64,7 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
     : count_(buffers.size()), surroundings_(rule.surroundings)
 {
     std::array<PixelType, 4> types{};
-    std::int32_t sizeX = std::numeric_limits<std::int32_t>::max(), sizeY = sizeX;
-    bands_ = sizeX;
+    sizeX_ = sizeY_ = bands_ = std::numeric_limits<std::int32_t>::max();
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
         operand.buffer = buffers[k];
@@ -73,73 +72,35 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
         types[k] = buffers[k]->type();
         if (isFixed(operand))
             continue;
-        sizeX = std::min(sizeX, buffers[k]->sizeX());
-        sizeY = std::min(sizeY, buffers[k]->sizeY());
+        sizeX_ = std::min(sizeX_, buffers[k]->sizeX());
+        sizeY_ = std::min(sizeY_, buffers[k]->sizeY());
         bands_ = std::min(bands_, buffers[k]->bands());
     }
-    const auto shown = shownTypes(rule, {types.data(), count_});
-
     const Margins &reach = surroundings_.reach;
-    const bool skipped = surroundings_.border == Surroundings::Border::Skipped;
-    if (skipped) {
+    if (surroundings_.border == Surroundings::Border::Skipped) {
         left_ = reach.left;
         top_ = reach.top;
+        sizeX_ -= reach.across();
+        sizeY_ -= reach.down();
     }
-    sizeX_ = sizeX - (skipped ? reach.across() : 0);
-    sizeY_ = sizeY - (skipped ? reach.down() : 0);
     if (sizeX_ <= 0 || sizeY_ <= 0) {
         bands_ = 0;
         return;
     }
 
-    // What is read of the pixels around the common area of a source.
-    const auto readAround = [&](const HostBuffer &band) {
-        return skipped ? Margins{} : smallerOf(reach, band.part(0, 0, sizeX, sizeY).around);
-    };
-
-    // A source that shares memory with the destination in any way but pixel for pixel is read from a copy: the
-    // destination's first rows would spoil its last ones.
-    BufferObject &destination = *buffers[0];
-    const auto inPlace = [&](const BufferObject &source, std::int32_t band) {
-        return samePixels(destination.band(band), source.band(band));
-    };
-    const auto spoilt = [&](const BufferObject &source) {
-        for (std::int32_t written = 0; written < bands_; ++written)
-            for (std::int32_t read = 0; read < bands_; ++read) {
-                const HostBuffer &from = source.band(read);
-                if (!(written == read && inPlace(source, read)) &&
-                    overlap(destination.band(written).part(0, 0, sizeX, sizeY),
-                            from.part(0, 0, sizeX, sizeY).grown(readAround(from))))
-                    return true;
-            }
-        return false;
-    };
-
-    SystemObject &system = destination.system();
+    SystemObject &system = buffers[0]->system();
+    const auto shown = shownTypes(rule, {types.data(), count_});
+    std::array<bool, 4> converted{};
     std::ptrdiff_t convertedRow = 0;
-    const auto mustConvert = [&](std::size_t k) {
-        const Operand &operand = operands_[k];
-        if (isFixed(operand))
-            return false;
-        if (shown[k] != types[k] || &operand.buffer->system() != &system)
-            return true;
-        if (k == 0 || (reach.across() == 0 && reach.down() == 0))
-            return false;
-        const Margins there = operand.buffer->band(0).part(left_, top_, sizeX_, sizeY_).around;
-        return there.left < reach.left || there.top < reach.top || there.right < reach.right ||
-               there.bottom < reach.bottom || inPlace(*operand.buffer, 0);
-    };
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
-        if (k > 0 && !isFixed(operand) && !isFixed(operands_[0]) && spoilt(*operand.buffer)) {
-            const Margins around = readAround(operand.buffer->band(0));
-            const BufferObject copy(system, bands_, sizeX + around.across(), sizeY + around.down(), types[k]);
-            for (std::int32_t band = 0; band < bands_; ++band)
-                copyPixels(copy.band(band), operand.buffer->band(band).part(0, 0, sizeX, sizeY).grown(around));
-            operand.copy = std::make_shared<BufferObject>(copy, around.left, around.top, sizeX, sizeY);
-            operand.buffer = operand.copy.get();
-        }
-        if (mustConvert(k))
+        if (isFixed(operand))
+            continue;
+        if (k > 0 && !isFixed(operands_[0]))
+            readFromCopyIfSpoilt(operand);
+        converted[k] =
+            shown[k] != types[k] || &operand.buffer->system() != &system || (k > 0 && surroundingsMustBeMade(operand));
+        if (converted[k])
             convertedRow += std::ptrdiff_t{sizeX_} * std::max(depthOf(shown[k]), 8) / 8;
     }
 
@@ -153,13 +114,57 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
             rows_ = std::clamp(test::stripRows(), fewest, rows_);
     }
     for (std::size_t k = 0; k < count_; ++k)
-        if (mustConvert(k)) {
+        if (converted[k]) {
             const Margins around = k > 0 ? reach : Margins{};
             operands_[k].converted =
                 makeWorkPiece(system, startOf(around) + sizeX_ + around.right, rows_ + around.down(), shown[k]);
             operands_[k].converted.piece.wholeDepth = static_cast<std::uint8_t>(depthOf(types[k]));
         }
     row_ = -rows_;
+}
+
+// What the walk reads of a band: its part of the common area, and what there is around that.
+HostBuffer PieceIterator::readArea(const HostBuffer &band) const
+{
+    const HostBuffer area = band.part(left_, top_, sizeX_, sizeY_);
+    return area.grown(smallerOf(surroundings_.reach, area.around));
+}
+
+// A source that shares memory with the destination in any way but pixel for pixel is read from a copy: the
+// destination's first rows would spoil its last ones.
+void PieceIterator::readFromCopyIfSpoilt(Operand &source)
+{
+    const BufferObject &destination = *operands_[0].buffer;
+    bool spoilt = false;
+    for (std::int32_t written = 0; written < bands_; ++written)
+        for (std::int32_t read = 0; read < bands_; ++read) {
+            const HostBuffer &to = destination.band(written), &from = source.buffer->band(read);
+            spoilt |= !(written == read && samePixels(to, from)) &&
+                      overlap(to.part(left_, top_, sizeX_, sizeY_), readArea(from));
+        }
+    if (!spoilt)
+        return;
+    const HostBuffer area = readArea(source.buffer->band(0));
+    const BufferObject copy(destination.system(), bands_, area.sizeX, area.sizeY, area.type);
+    for (std::int32_t band = 0; band < bands_; ++band)
+        copyPixels(copy.band(band), readArea(source.buffer->band(band)));
+    // The same pixels have the same places in it.
+    const Margins &before = source.buffer->band(0).around;
+    source.copy = std::make_shared<BufferObject>(copy, before.left - area.around.left, before.top - area.around.top,
+                                                 left_ + sizeX_, top_ + sizeY_);
+    source.buffer = source.copy.get();
+}
+
+// Whether pieces of a source need memory of their own because of what lies around them: where pixels are missing, and
+// where the destination is the source, so that its last rows would lie beside results.
+bool PieceIterator::surroundingsMustBeMade(const Operand &source) const
+{
+    const Margins &reach = surroundings_.reach;
+    const HostBuffer &band = source.buffer->band(0);
+    const Margins there = band.part(left_, top_, sizeX_, sizeY_).around;
+    return there.left < reach.left || there.top < reach.top || there.right < reach.right ||
+           there.bottom < reach.bottom ||
+           (reach.across() + reach.down() > 0 && samePixels(band, operands_[0].buffer->band(0)));
 }
 
 bool PieceIterator::next()

@@ -63,6 +63,9 @@ private:
     };
 
     bool isFixed(const Operand &operand) const { return operand.shown == Shown::Fixed; }
+    HostBuffer readArea(const HostBuffer &band) const;
+    void readFromCopyIfSpoilt(Operand &source);
+    bool surroundingsMustBeMade(const Operand &source) const;
     void load(const Operand &source) const;
 
     std::size_t count_;

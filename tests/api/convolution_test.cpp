@@ -77,8 +77,13 @@ struct Kernel {
                            ", / " + std::to_string(factor);
         name += saturate ? ", saturated" : "";
         name += absolute ? ", absolute" : "";
-        test::check({name, source, destination, centreX, centreY, sizeX - 1 - centreX, sizeY - 1 - centreY, overscan,
-                     overscanValue, [&](CoreIdentifier from, CoreIdentifier to) { PimConvolve(from, to, buffer); },
+        test::check({name,
+                     source,
+                     destination,
+                     {centreX, centreY, sizeX - 1 - centreX, sizeY - 1 - centreY},
+                     overscan,
+                     overscanValue,
+                     [&](CoreIdentifier from, CoreIdentifier to) { PimConvolve(from, to, buffer); },
                      [&](const auto &pixel) { return result(source, destination, pixel); }},
                     width, height);
     }
@@ -308,14 +313,19 @@ TEST_P(PredefinedFilter, IsExactForAllTypes)
     const Filter &filter = GetParam();
     for (const std::uint32_t source : test::AllTypes)
         for (const std::uint32_t destination : test::AllTypes)
-            for (const std::uint32_t flags : {0u, PIM_INSIDE, PIM_INSIDE_ONLY}) {
+            for (const std::uint32_t flags : {0u, PIM_INSIDE, PIM_ANY_BORDER}) {
                 if (source == CORE_ONE_BIT || destination == CORE_ONE_BIT)
                     continue;
                 const std::int32_t overscan = flags != 0 ? CORE_OVERSCAN_NONE : CORE_OVERSCAN_NEAREST;
                 const bool large = flags == 0 && source == CORE_UNSIGNED_8 && destination == CORE_UNSIGNED_8;
                 for (const std::int32_t width : {3, large ? 2051 : 20})
                     test::check(
-                        {filter.name, source, destination, 1, 1, 1, 1, overscan, 0,
+                        {filter.name,
+                         source,
+                         destination,
+                         {1, 1, 1, 1},
+                         overscan,
+                         0,
                          [&](CoreIdentifier from, CoreIdentifier to) { PimConvolve(from, to, filter.word | flags); },
                          [&](const auto &pixel) { return filter.expected(source, destination, pixel); }},
                         width, 5);

@@ -12,8 +12,10 @@ namespace test {
 struct NeighbourhoodOperation {
     std::string name; // for failure messages
     std::uint32_t sourceType, destinationType;
-    std::int32_t left, top, right, bottom;    // how far it reads beyond a pixel
-    std::int32_t overscan, overscanValue = 0; // one of CORE_OVERSCAN_...: what stands for pixels beyond the image
+    struct {
+        std::int32_t left, top, right, bottom;
+    } reach;                              // how far it reads beyond a pixel
+    std::int32_t overscan, overscanValue; // one of CORE_OVERSCAN_...: what stands for pixels beyond the image
 
     std::function<void(CoreIdentifier source, CoreIdentifier destination)> run;
 
