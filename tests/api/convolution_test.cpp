@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <optional>
@@ -227,6 +228,32 @@ TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
                 if (HasFatalFailure())
                     return;
             }
+}
+
+// The image between the passes holds only a few such long rows at once.
+TEST(Convolution, InTwoPassesGoesStripByStrip)
+{
+    constexpr std::int32_t width = 20000, height = 50;
+    Picture picture{width, height, {}};
+    std::mt19937 random(9);
+    std::vector<Value> rows;
+    for (std::int32_t y = 0; y < height; ++y) {
+        rows.push_back(test::randomPixel(CORE_UNSIGNED_8, random));
+        picture.pixels.insert(picture.pixels.end(), width, rows.back());
+    }
+    const Image image(CORE_UNSIGNED_8, width, height);
+    image.put(picture);
+    const Image kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL);
+    CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 49);
+    PimConvolve(image, image, kernel);
+    const Picture result = image.get();
+    for (std::int32_t y = 0; y < height; ++y) {
+        Value sum = 0;
+        for (std::int32_t row = y - 3; row <= y + 3; ++row)
+            sum += rows[static_cast<std::size_t>(std::clamp(row, 0, height - 1))];
+        for (const std::int32_t x : {0, width / 2, width - 1})
+            EXPECT_EQ(result.at(x, y), std::floor(sum / 7)) << x << ", " << y;
+    }
 }
 
 // The SIMD tiers clamp results even where the kernel doesn't ask for it. Which images they take depends on types,
