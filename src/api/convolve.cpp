@@ -14,37 +14,41 @@ namespace {
 
 constexpr Failure BadCentre{6, 1, "the centre of the kernel lies outside it"};
 constexpr Failure TooSmall{67, 3, "the source or the destination is smaller than the kernel"};
-constexpr Failure NoFirstOrder{87, 7, "recursive filters of the first order aren't there yet"};
-constexpr Failure NoSecondOrder{87, 9, "recursive filters of the second order aren't there yet"};
+constexpr Failure NoFirstOrder{87, 7, "there are no recursive filters of the first order"};
+constexpr Failure NoSecondOrder{87, 9, "there are no recursive filters of the second order"};
 
 constexpr std::uint32_t InsideFlags = PIM_INSIDE | PIM_ANY_BORDER;
 
-// A predefined filter and its layer, with the centre coefficient or centre weight where it has one.
+// A predefined filter and its layer, with the centre coefficient or the weight of the middle where it has one.
 struct Filter {
     std::uint32_t word;
-    void (*run)(BufferObject &destination, BufferObject &source, std::int32_t flags) = nullptr;
-    void (*runWeighted)(BufferObject &destination, BufferObject &source, std::int32_t weight,
-                        std::int32_t flags) = nullptr;
+    void (*run)(BufferObject &destination, BufferObject &source, std::int32_t weight, std::int32_t flags);
     std::int32_t weight = 0;
 };
 
+template <void (*Layer)(BufferObject &, BufferObject &, std::int32_t)>
+void withoutWeight(BufferObject &destination, BufferObject &source, std::int32_t, std::int32_t flags)
+{
+    Layer(destination, source, flags);
+}
+
 constexpr Filter filters[] = {
-    {PIM_SMOOTH, SmoothFilterOverPieces},
-    {PIM_LAPLACIAN_4, nullptr, Sharpen4FilterOverPieces, 4},
-    {PIM_LAPLACIAN_8, nullptr, Sharpen8FilterOverPieces, 8},
-    {PIM_SHARPEN_8, nullptr, Sharpen8FilterOverPieces, 9},
-    {PIM_SHARPEN_4, nullptr, Sharpen4FilterOverPieces, 5},
-    {PIM_HORIZONTAL_EDGE, HorizontalEdgeFilterOverPieces},
-    {PIM_VERTICAL_EDGE, VerticalEdgeFilterOverPieces},
-    {PIM_SOBEL, nullptr, GradientFilterOverPieces, 2},
-    {PIM_PREWITT, nullptr, GradientFilterOverPieces, 1},
+    {PIM_SMOOTH, withoutWeight<SmoothFilterOverPieces>},
+    {PIM_LAPLACIAN_4, Sharpen4FilterOverPieces, 4},
+    {PIM_LAPLACIAN_8, Sharpen8FilterOverPieces, 8},
+    {PIM_SHARPEN_8, Sharpen8FilterOverPieces, 9},
+    {PIM_SHARPEN_4, Sharpen4FilterOverPieces, 5},
+    {PIM_HORIZONTAL_EDGE, withoutWeight<HorizontalEdgeFilterOverPieces>},
+    {PIM_VERTICAL_EDGE, withoutWeight<VerticalEdgeFilterOverPieces>},
+    {PIM_SOBEL, GradientFilterOverPieces, 2},
+    {PIM_PREWITT, GradientFilterOverPieces, 1},
 };
 
 std::optional<Filter> findFilter(std::uint32_t word)
 {
     word &= ~InsideFlags;
     if (word >= PIM_GRADIENT && word <= PIM_GRADIENT + 0xFF)
-        return Filter{word, nullptr, GradientFilterOverPieces, static_cast<std::int32_t>(word & 0xFF)};
+        return Filter{word, GradientFilterOverPieces, static_cast<std::int32_t>(word & 0xFF)};
     const auto found = std::ranges::find(filters, word, &Filter::word);
     return found != std::end(filters) ? std::optional(*found) : std::nullopt;
 }
@@ -66,16 +70,13 @@ void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t wor
     BufferObject *const to = CoreBufferFromId(context, destination);
     if (from == nullptr || to == nullptr)
         return;
-    if (filter) {
-        const auto flags = static_cast<std::int32_t>(word & InsideFlags);
-        return filter->run != nullptr ? filter->run(*to, *from, flags)
-                                      : filter->runWeighted(*to, *from, filter->weight, flags);
-    }
+    if (filter)
+        return filter->run(*to, *from, filter->weight, static_cast<std::int32_t>(word & InsideFlags));
 
     BufferObject *const kernel = CoreBufferFromId(context, word & ~InsideFlags);
     if (kernel == nullptr)
         return;
-    const KernelAttributes &attributes = kernel->kernel();
+    const KernelAttributes &attributes = kernel->kernelAttributes();
     if (attributes.centreX < 0 || attributes.centreX >= kernel->sizeX() || attributes.centreY < 0 ||
         attributes.centreY >= kernel->sizeY())
         return context.report(BadCentre);

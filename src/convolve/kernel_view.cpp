@@ -8,9 +8,10 @@
 namespace pelx::pim {
 
 KernelView::KernelView(const HostBuffer &kernel)
-    : sizeX(kernel.sizeX), sizeY(kernel.sizeY), centreX(kernel.kernel->centreX), centreY(kernel.kernel->centreY),
-      type(kernel.type), factor(kernel.kernel->factor), absolute(kernel.kernel->absolute == SentinelEnable),
-      saturate(kernel.kernel->saturation == SentinelEnable)
+    : sizeX(kernel.sizeX), sizeY(kernel.sizeY), centreX(kernel.kernelAttributes->centreX),
+      centreY(kernel.kernelAttributes->centreY), type(kernel.type), factor(kernel.kernelAttributes->factor),
+      absolute(kernel.kernelAttributes->absolute == SentinelEnable),
+      saturate(kernel.kernelAttributes->saturation == SentinelEnable)
 {
     HostBuffer pixels = kernel;
     WorkPiece unpacked;

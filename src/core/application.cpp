@@ -210,7 +210,7 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
             return;
         if (buffer->kind != KernelKind)
             return context.report(NoKernel);
-        KernelAttributes &attributes = buffer->kernel();
+        KernelAttributes &attributes = buffer->kernelAttributes();
         const auto centre = [value](std::int32_t size) { return value == CORE_CENTRE ? middleOf(size) : value; };
         switch (setting) {
         case CORE_KERNEL_ABSOLUTE: attributes.absolute = value; break;

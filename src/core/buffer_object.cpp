@@ -63,7 +63,7 @@ BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_
     piece.address = memory_.get();
     for (std::int32_t band = 0; band < bands; ++band, piece.address += bytesOf(piece))
         bands_.push_back(piece);
-    initKernel();
+    initKernelAttributes();
 }
 
 BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
@@ -72,7 +72,7 @@ BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std
 {
     for (const HostBuffer &band : parent.bands_)
         bands_.push_back(band.part(offsetX, offsetY, sizeX, sizeY));
-    initKernel();
+    initKernelAttributes();
 }
 
 BufferObject::BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
@@ -80,15 +80,15 @@ BufferObject::BufferObject(const BufferObject &parent, std::int32_t band, std::i
     : Object(parent.kind), bands_{parent.band(band).part(offsetX, offsetY, sizeX, sizeY)}, memory_(parent.memory_),
       parent_(parent.identifier)
 {
-    initKernel();
+    initKernelAttributes();
 }
 
-void BufferObject::initKernel()
+void BufferObject::initKernelAttributes()
 {
-    kernel_.centreX = middleOf(sizeX());
-    kernel_.centreY = middleOf(sizeY());
+    kernelAttributes_.centreX = middleOf(sizeX());
+    kernelAttributes_.centreY = middleOf(sizeY());
     for (HostBuffer &band : bands_)
-        band.kernel = &kernel_;
+        band.kernelAttributes = &kernelAttributes_;
 }
 
 BufferObject *CoreBufferFromId(ThreadContext &context, Identifier identifier)

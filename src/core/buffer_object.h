@@ -24,7 +24,7 @@ public:
     BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY, PixelType type,
                  std::uint64_t kind = ImageKind);
 
-    // A view of a rectangle that lies inside the parent, of all its bands or of one.
+    // A view of a rectangle of all bands or of one. It may reach as far as there are pixels around the parent.
     BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
                  std::int32_t sizeY);
     BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
@@ -44,17 +44,17 @@ public:
     SystemObject &system() const { return *band(0).system; }
     Identifier parent() const { return parent_ != 0 ? parent_ : identifier; }
 
-    KernelAttributes &kernel() { return kernel_; }
+    KernelAttributes &kernelAttributes() { return kernelAttributes_; }
 
     // Every operation marks its destination once.
     void markModified() { modifications_.fetch_add(1, std::memory_order_relaxed); }
     std::uint32_t modifications() const { return modifications_; }
 
 private:
-    void initKernel();
+    void initKernelAttributes();
 
     std::vector<HostBuffer> bands_;
-    KernelAttributes kernel_;
+    KernelAttributes kernelAttributes_;
     std::shared_ptr<std::byte> memory_; // shared with all views
     Identifier parent_ = 0;
     std::atomic<std::uint32_t> modifications_{0};

@@ -31,7 +31,7 @@ struct HostBuffer {
     std::uint8_t wholeDepth = 8; // depth of the buffer that this piece stands for; the piece may be converted
     std::uint32_t attributes = SimdAllowed;
     Margins around; // of a part of a larger image: the pixels that lie beyond it and may be read, too
-    const KernelAttributes *kernel = nullptr; // how a kernel buffer is applied
+    const KernelAttributes *kernelAttributes = nullptr; // how a kernel buffer is applied
 
     int depth() const { return depthOf(type); }
 

@@ -3,16 +3,12 @@
 
 #include "core/host_buffer.h"
 #include "core/thread_context.h"
+#include "pelx/pelx.h"
 
 namespace pelx {
 
-constexpr std::int32_t SentinelEnable = -9997;  // a setting is on: no other value switches one on
-constexpr std::int32_t SentinelDefault = -9999; // a setting is off
-
-// Overscan modes. With every other one the nearest pixel of the image stands for those beyond it.
-constexpr std::int32_t OverscanConstant = 0x1000060;
-constexpr std::int32_t OverscanSkipped = SentinelDefault;
-constexpr std::int32_t OverscanUnspecified = 0x2000; // the border may be left out: it is
+constexpr std::int32_t SentinelEnable = CORE_ON; // no other value switches a setting on
+constexpr std::int32_t SentinelDefault = CORE_OFF;
 
 // How a kernel buffer is applied.
 struct KernelAttributes {
@@ -42,11 +38,11 @@ struct Surroundings {
     // Of an operation with a neighbourhood of that size.
     static constexpr Surroundings of(std::int32_t sizeX, std::int32_t sizeY, const KernelAttributes &kernel)
     {
-        const bool skipped = kernel.overscan == OverscanSkipped || kernel.overscan == OverscanUnspecified;
+        const bool skipped = kernel.overscan == CORE_OVERSCAN_NONE || kernel.overscan == CORE_OVERSCAN_ANY;
         return {{kernel.centreX, kernel.centreY, sizeX - 1 - kernel.centreX, sizeY - 1 - kernel.centreY},
-                skipped                               ? Border::Skipped
-                : kernel.overscan == OverscanConstant ? Border::Constant
-                                                      : Border::Repeated,
+                skipped                                     ? Border::Skipped
+                : kernel.overscan == CORE_OVERSCAN_CONSTANT ? Border::Constant
+                                                            : Border::Repeated,
                 kernel.overscanValue};
     }
 };

@@ -96,8 +96,8 @@ void GradientFilterOverPieces(BufferObject &destination, BufferObject &source, s
 void ConvolveOverPieces(BufferObject &destination, BufferObject &source, BufferObject &kernel)
 {
     WalkRule rule = OwnNumbers;
-    rule.surroundings = Surroundings::of(kernel.sizeX(), kernel.sizeY(), kernel.kernel());
-    if (kernel.kernel().factor == 0)
+    rule.surroundings = Surroundings::of(kernel.sizeX(), kernel.sizeY(), kernel.kernelAttributes());
+    if (kernel.kernelAttributes().factor == 0)
         rule.surroundings.border = Surroundings::Border::Repeated; // the border becomes 0 with all other pixels
 
     // Everything is made ready before the first piece: a kernel for each band of the images, or one for all.
