@@ -354,9 +354,8 @@ void PimFindExtremeUnpack(struct CallObject *call);
 /* Where PimLocatePeak1d looks for peaks: in every row, or in every column. */
 #define PIM_SCAN_ROWS 0x10u
 #define PIM_SCAN_COLUMNS 0x20u
-#define PIM_FRACTION_BITS(n)                                                                                           \
-    (0x4000u | (n)) /* may be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7                            \
-                     */
+/* May be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7. */
+#define PIM_FRACTION_BITS(n) (0x4000u | (n))
 
 /* Finds the peak of each line: the `width` neighbouring pixels with the largest sum. Their centre of gravity goes into
  * that row of `positions`, their mean into that of `intensities` unless it is 0; the first line's into the first pixel.
@@ -409,9 +408,7 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_THRESHOLD_START_SIZE 11u   /* the window reaches so far from its centre at first; 1 is the default */
 #define PIM_THRESHOLD_MAX_SIZE 12u     /* and so far at most; 7 is the default. Set the start size before. */
 #define PIM_THRESHOLD_PERCENT 13u /* how far from both ends of half the range pixels are clear; 33 is the default */
-#define PIM_THRESHOLD_STEPS                                                                                            \
-    14u /* what is written: 1 the threshold of each pixel, 2 the difference from it, 3,                                \
-         * the default, whether the pixel is above it */
+#define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it is above */
 #define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
 #if defined(__cplusplus)

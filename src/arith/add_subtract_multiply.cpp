@@ -6,14 +6,26 @@
 
 namespace pelx::pim {
 
+namespace {
+
+// The tier of a sum or a difference; `sse` tells whether that tier has float images.
+Tier chooseSumTier(const HostBuffer &destination, std::span<const HostBuffer *const> sources, bool clamp, bool sse)
+{
+    const OperandFacts facts(destination, sources);
+    const bool integers = facts.sameSign && !facts.isFloat, exceeds32 = clamp && facts.integer32;
+    return chooseTier(destination, sources,
+                      {.mmxExt = integers && !exceeds32,
+                       .sse = facts.isFloat && sse,
+                       .mmx = integers && !exceeds32 && !(clamp && facts.narrowing)});
+}
+
+} // namespace
+
 void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, std::int32_t saturation)
 {
     const HostBuffer *const sources[] = {&a, &b};
-    const OperandFacts facts(destination, sources);
-    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
-    const Tier tier = chooseTier(destination, sources,
-                                 {.mmxExt = integers && !(clamp && facts.integer32),
-                                  .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
+    const bool clamp = saturation == ArithSaturationFlag;
+    const Tier tier = chooseSumTier(destination, sources, clamp, false);
     combineImages<Add>(destination, a, b, clamp);
     recordTier(tier);
 }
@@ -21,12 +33,8 @@ void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const
 void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, std::int32_t saturation)
 {
     const HostBuffer *const sources[] = {&a, &b};
-    const OperandFacts facts(destination, sources);
-    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
-    const Tier tier = chooseTier(destination, sources,
-                                 {.mmxExt = integers && !(clamp && facts.integer32),
-                                  .sse = facts.isFloat && !clamp,
-                                  .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
+    const bool clamp = saturation == ArithSaturationFlag;
+    const Tier tier = chooseSumTier(destination, sources, clamp, !clamp);
     combineImages<Subtract>(destination, a, b, clamp);
     recordTier(tier);
 }
@@ -47,12 +55,8 @@ void DispatchConstMinusImage(const HostBuffer &destination, double constant, con
                              std::int32_t saturation)
 {
     const HostBuffer *const sources[] = {&source};
-    const OperandFacts facts(destination, sources);
-    const bool clamp = saturation == ArithSaturationFlag, integers = facts.sameSign && !facts.isFloat;
-    const Tier tier = chooseTier(destination, sources,
-                                 {.mmxExt = integers && !(clamp && facts.integer32),
-                                  .sse = facts.isFloat && !clamp,
-                                  .mmx = integers && !(clamp && (facts.integer32 || facts.narrowing))});
+    const bool clamp = saturation == ArithSaturationFlag;
+    const Tier tier = chooseSumTier(destination, sources, clamp, !clamp);
     visitStores(
         clamp,
         [&]<class Store, class D, class S> {

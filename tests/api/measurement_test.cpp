@@ -147,21 +147,6 @@ void expectStatistics(const Result &result, std::uint32_t wanted, const std::vec
     }
 }
 
-bool meets(std::int32_t condition, Value pixel, Value low, Value high)
-{
-    switch (condition) {
-    case PIM_IN_RANGE: return low <= pixel && pixel <= high;
-    case PIM_OUT_OF_RANGE: return pixel < low || pixel > high;
-    case PIM_EQUAL: return pixel == low;
-    case PIM_NOT_EQUAL: return pixel != low;
-    case PIM_GREATER: return pixel > low;
-    case PIM_LESS: return pixel < low;
-    case PIM_GREATER_OR_EQUAL: return pixel >= low;
-    case PIM_LESS_OR_EQUAL: return pixel <= low;
-    default: return condition == PIM_ALL_PIXELS;
-    }
-}
-
 TEST(Statistics, OfPixelsThatMeetACondition)
 {
     const Result result(PIM_STAT_RESULT);
@@ -171,7 +156,7 @@ TEST(Statistics, OfPixelsThatMeetACondition)
             const double low = bits ? 0 : 17.8, high = bits ? 1 : 300;
             std::vector<Value> pixels;
             for (const Value pixel : picture.pixels)
-                if (meets(condition, pixel, test::wrapTo(image.type, low), test::wrapTo(image.type, high)))
+                if (test::meets(condition, pixel, test::wrapTo(image.type, low), test::wrapTo(image.type, high)))
                     pixels.push_back(pixel);
             PimStat(image, result, PIM_STAT_ALL, condition, low, high);
             expectStatistics(result, PIM_STAT_ALL, pixels);
@@ -312,7 +297,7 @@ TEST(Events, AreListedInOrderUntilTheResultIsFull)
                 std::vector<Value> x, y, values;
                 for (std::int32_t row = 0; row < picture.height; ++row)
                     for (std::int32_t column = 0; column < picture.width; ++column)
-                        if (meets(condition, picture.at(column, row), low, high) &&
+                        if (test::meets(condition, picture.at(column, row), low, high) &&
                             x.size() < static_cast<std::size_t>(capacity)) {
                             x.push_back(column);
                             y.push_back(row);
