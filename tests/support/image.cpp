@@ -62,7 +62,8 @@ bool meets(std::int32_t condition, Value pixel, Value low, Value high)
     case PIM_GREATER: return pixel > low;
     case PIM_LESS: return pixel < low;
     case PIM_GREATER_OR_EQUAL: return pixel >= low;
-    default: return pixel <= low;
+    case PIM_LESS_OR_EQUAL: return pixel <= low;
+    default: return condition == PIM_ALL_PIXELS;
     }
 }
 

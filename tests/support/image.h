@@ -17,7 +17,7 @@ bool isFloat(std::uint32_t type);
 Value wrapTo(std::uint32_t type, Value value);
 Value clampTo(std::uint32_t type, Value value);
 
-// Whether a pixel meets one of the conditions from PIM_IN_RANGE to PIM_LESS_OR_EQUAL.
+// Whether a pixel meets one of the conditions from PIM_ALL_PIXELS to PIM_LESS_OR_EQUAL.
 bool meets(std::int32_t condition, Value pixel, Value low, Value high);
 
 // A random pixel; every fourth is one of the type's extremes.
