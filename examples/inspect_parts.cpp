@@ -1,5 +1,5 @@
-// A small inspection program: it draws a picture of parts under uneven light, with noise, and works on it as a machine
-// would. Usage: inspect_parts DIRECTORY; the pictures go there.
+// A small inspection program: it draws a noisy picture of parts under uneven light, finds the parts and measures them.
+// Usage: inspect_parts DIRECTORY; the pictures of each step go there.
 #include <pelxim/pelxim.h>
 
 #include <png.h>
@@ -16,22 +16,7 @@ namespace {
 
 constexpr std::int32_t Width = 640, Height = 480;
 
-// An image that frees itself. Any error ends the program with its text.
-class Image {
-public:
-    explicit Image(std::uint32_t type = CORE_UNSIGNED_8)
-        : identifier_(CoreBufAlloc2d(CORE_HOST_SYSTEM, Width, Height, type, CORE_IMAGE))
-    {
-    }
-    ~Image() { CoreBufFree(identifier_); }
-    Image(const Image &) = delete;
-    Image &operator=(const Image &) = delete;
-    operator CoreIdentifier() const { return identifier_; }
-
-private:
-    CoreIdentifier identifier_;
-};
-
+// Any error ends the program with its text.
 void check()
 {
     CoreError error;
@@ -41,45 +26,111 @@ void check()
     }
 }
 
-void save(const Image &image, const std::string &path)
+// An image, or another buffer, that frees itself.
+class Buffer {
+public:
+    explicit Buffer(std::int32_t bands = 1, std::uint32_t type = CORE_UNSIGNED_8)
+        : Buffer(CoreBufAllocColor(CORE_HOST_SYSTEM, bands, Width, Height, type, CORE_IMAGE))
+    {
+    }
+    explicit Buffer(CoreIdentifier identifier) : identifier_(identifier) { check(); }
+    ~Buffer() { CoreBufFree(identifier_); }
+    Buffer(const Buffer &) = delete;
+    Buffer &operator=(const Buffer &) = delete;
+    operator CoreIdentifier() const { return identifier_; }
+
+private:
+    CoreIdentifier identifier_;
+};
+
+// A result of measurements.
+class Result {
+public:
+    Result(std::uint32_t kind, std::int32_t entries)
+        : identifier_(PimAllocResult(CORE_HOST_SYSTEM, entries, kind, nullptr)), entries_(entries)
+    {
+        check();
+    }
+    ~Result() { PimFree(identifier_); }
+    Result(const Result &) = delete;
+    Result &operator=(const Result &) = delete;
+    operator CoreIdentifier() const { return identifier_; }
+
+    std::vector<double> read(std::uint32_t what = PIM_ENTRIES) const
+    {
+        std::vector<double> values(static_cast<std::size_t>(entries_));
+        PimGetResult(identifier_, what | PIM_AS_DOUBLE, values.data());
+        check();
+        return values;
+    }
+
+private:
+    CoreIdentifier identifier_;
+    std::int32_t entries_;
+};
+
+// Saves an image of one band, grey, or of three, in colour.
+void save(const Buffer &image, const std::string &path)
 {
-    std::vector<std::uint8_t> pixels(Width * Height);
-    CoreBufGet2d(image, pixels.data());
+    const auto bands = static_cast<std::size_t>(CoreBufInquire(image, CORE_BANDS));
+    std::vector<std::uint8_t> planes(bands * Width * Height), pixels(planes.size());
+    CoreBufGet2d(image, planes.data());
+    for (std::size_t index = 0; index < pixels.size(); ++index)
+        pixels[index] = planes[index % bands * Width * Height + index / bands];
+
     png_image file{};
     file.version = PNG_IMAGE_VERSION;
     file.width = Width;
     file.height = Height;
-    file.format = PNG_FORMAT_GRAY;
+    file.format = bands == 3 ? PNG_FORMAT_RGB : PNG_FORMAT_GRAY;
     if (png_image_write_to_file(&file, path.c_str(), 0, pixels.data(), 0, nullptr) == 0) {
         std::fprintf(stderr, "%s: %s\n", path.c_str(), file.message);
         std::exit(EXIT_FAILURE);
     }
-    std::printf("  %s\n", path.c_str());
 }
 
 // What the camera sees: a table, brighter on the right, with noise, and on it the parts, if any.
-void shoot(const Image &image, bool withParts, unsigned seed)
+void shoot(const Buffer &image, bool withParts, unsigned seed)
 {
-    struct Disc {
+    struct Part {
         int x, y, radius, hole;
     };
-    constexpr Disc parts[] = {{90, 90, 40, 0},    {230, 110, 50, 22}, {400, 80, 30, 0},
+    constexpr Part parts[] = {{90, 90, 40, 0},    {230, 110, 50, 22}, {400, 80, 30, 0},
                               {540, 120, 55, 25}, {120, 300, 60, 0},  {300, 260, 35, 12},
                               {450, 300, 45, 20}, {580, 380, 38, 0},  {250, 410, 42, 0}};
     std::mt19937 random(seed);
-    std::normal_distribution<double> noise(0, 5);
+    std::normal_distribution<double> noise(0, 12);
     std::vector<std::uint8_t> pixels;
     for (int y = 0; y < Height; ++y)
         for (int x = 0; x < Width; ++x) {
-            const bool onPart = withParts && std::any_of(std::begin(parts), std::end(parts), [=](const Disc &part) {
-                                    const double distance = std::hypot(x - part.x, y - part.y);
-                                    return distance <= part.radius && distance >= part.hole;
-                                });
+            const auto covers = [=](const Part &part) {
+                const double distance = std::hypot(x - part.x, y - part.y);
+                return distance <= part.radius && distance >= part.hole;
+            };
+            const bool onPart = withParts && std::any_of(std::begin(parts), std::end(parts), covers);
             const double light = 30 + 110.0 * x / Width + 20.0 * y / Height;
-            pixels.push_back(
-                static_cast<std::uint8_t>(std::clamp(light + (onPart ? 60 : 0) + noise(random), 0.0, 255.0)));
+            const double pixel = light + (onPart ? 60 : 0) + noise(random);
+            pixels.push_back(static_cast<std::uint8_t>(std::clamp(pixel, 0.0, 255.0)));
         }
     CoreBufPut2d(image, pixels.data());
+}
+
+// A colour for each label that can be told from those of its neighbours; black for the background.
+void paint(const Buffer &labels, const Buffer &picture)
+{
+    for (std::int32_t band = 0; band < 3; ++band) {
+        std::uint8_t shares[256] = {};
+        for (int label = 1; label < 256; ++label) {
+            // A step of the golden ratio around the circle of colours never comes near the last few.
+            const double hue = label * 0.618 + band / 3.0;
+            shares[label] = static_cast<std::uint8_t>(140 + 115 * std::cos(2 * M_PI * hue));
+        }
+        const Buffer table(CoreBufAlloc2d(CORE_HOST_SYSTEM, 256, 1, CORE_UNSIGNED_8, CORE_LOOK_UP_TABLE));
+        const Buffer plane(CoreBufChildColor2d(picture, band, 0, 0, Width, Height));
+        CoreBufPut2d(table, shares);
+        PimLutMap(labels, plane, table);
+        check();
+    }
 }
 
 } // namespace
@@ -87,15 +138,56 @@ void shoot(const Image &image, bool withParts, unsigned seed)
 int main(int count, char **arguments)
 {
     const std::string directory = count > 1 ? arguments[1] : ".";
-    const Image table, scene, parts;
+    const Buffer table, scene, even, mask, labels, painted(3);
     shoot(table, false, 1);
     shoot(scene, true, 2);
-    check();
-
-    std::printf("A picture of parts under uneven light, and the same with the empty table taken away:\n");
     save(scene, directory + "/1-scene.png");
-    PimArith(scene, table, parts, PIM_SUB | PIM_SATURATE);
-    PimArith(parts, 3, parts, PIM_MUL_CONST | PIM_SATURATE);
+
+    // Against uneven light: what the empty table looks like is taken away. Against noise: a pixel becomes the weighted
+    // mean of its neighbours.
+    PimConvolve(table, table, PIM_SMOOTH);
+    PimArith(scene, table, even, PIM_SUB | PIM_SATURATE);
+    for (int pass = 0; pass < 3; ++pass)
+        PimConvolve(even, even, PIM_SMOOTH);
     check();
-    save(parts, directory + "/2-parts.png");
+    save(even, directory + "/2-even.png");
+
+    const std::int32_t threshold = PimBinarize(even, 0, PIM_DEFAULT, PIM_DEFAULT, 0);
+    PimBinarize(even, mask, PIM_GREATER_OR_EQUAL, threshold, 0);
+    PimLabel(mask, labels, PIM_DEFAULT);
+    check();
+    save(mask, directory + "/3-mask.png");
+
+    const Result highest(PIM_EXTREME_RESULT, 1), statistics(PIM_STAT_RESULT, 1);
+    const Result columns(PIM_PROJECTION_RESULT, Width), rows(PIM_PROJECTION_RESULT, Height);
+    PimFindExtreme(labels, highest, PIM_FIND_MAXIMUM);
+    const int regions = static_cast<int>(highest.read()[0]);
+
+    // The centre of a region, from the number of its pixels in each column or row.
+    const auto centre = [](const Result &projection) {
+        double sum = 0, pixels = 0, position = 0;
+        for (const double here : projection.read()) {
+            pixels += here;
+            sum += here * position++;
+        }
+        return sum / pixels;
+    };
+
+    std::printf("Brighter than the table by %d or more:\n\n  part    centre      area   brightness\n", threshold);
+    const Buffer part(1, CORE_ONE_BIT);
+    int parts = 0;
+    for (int label = 1; label <= regions; ++label) {
+        PimBinarize(labels, part, PIM_EQUAL, label, 0);
+        PimStat(scene, statistics, PIM_STAT_COUNT | PIM_STAT_MEAN, PIM_UNDER_MASK, part, 0);
+        const double area = statistics.read(PIM_STAT_COUNT)[0];
+        if (area < 100)
+            continue; // a speck
+        PimProject(part, columns, PIM_COLUMNS);
+        PimProject(part, rows, PIM_ROWS);
+        std::printf("  %4d   %4.0f,%4.0f  %6.0f   %6.1f\n", ++parts, centre(columns), centre(rows), area,
+                    statistics.read(PIM_STAT_MEAN)[0]);
+    }
+    paint(labels, painted);
+    save(painted, directory + "/4-parts.png");
+    std::printf("\n%d parts. The pictures of each step are in %s.\n", parts, directory.c_str());
 }
