@@ -3,7 +3,6 @@
 
 #include "core/pixel_loop.h"
 
-#include <array>
 #include <cstring>
 #include <vector>
 
@@ -29,32 +28,37 @@ struct Bins {
     }
 };
 
-// Counting takes its time for each count, not for each pixel: in a large image neighbours are counted in pairs.
+// Counting takes its time for each count, not for each pixel: of eight neighbours in a large image, six are counted in
+// pairs. The table of pairs is larger than the fastest cache; the other two use the time that it takes to answer.
 void countPairs(const Bins &bins, const HostBuffer &source)
 {
-    std::vector<std::uint32_t> table(65536);
+    // Counts whose addresses agree in their last 12 bits hinder each other: the gap keeps those of like pixels apart.
+    constexpr std::size_t allPairs = 65536, gap = 128;
+    std::vector<std::uint32_t> table(allPairs + gap + 512);
     std::uint32_t *const pairs = table.data(); // of the first pixel + 256 times the second
-    std::array<std::uint32_t, 256> counts{};
-    const std::int32_t sizeX = source.sizeX;
+    std::uint32_t *const singles = pairs + allPairs + gap, *const others = singles + 256;
     for (std::int32_t y = 0; y < source.sizeY; ++y) {
         const std::uint8_t *const row = rowsOf<const std::uint8_t>(source).row(y);
         std::int32_t x = 0;
-#pragma GCC unroll 8
-        for (; x <= sizeX - 2; x += 2) {
-            std::uint16_t pair = 0;
-            std::memcpy(&pair, row + x, 2);
-            ++pairs[pair];
+        for (; x <= source.sizeX - 8; x += 8) {
+            std::uint64_t pixels = 0;
+            std::memcpy(&pixels, row + x, 8);
+            ++singles[pixels & 0xFF];
+            ++others[pixels >> 8 & 0xFF];
+            ++pairs[pixels >> 16 & 0xFFFF];
+            ++pairs[pixels >> 32 & 0xFFFF];
+            ++pairs[pixels >> 48];
         }
-        if (x < sizeX)
-            ++counts[row[x]];
+        for (; x < source.sizeX; ++x)
+            ++singles[row[x]];
     }
     for (std::uint32_t second = 0; second < 256; ++second)
         for (std::uint32_t first = 0; first < 256; ++first) {
-            counts[first] += pairs[first | second << 8];
-            counts[second] += pairs[first | second << 8];
+            singles[first] += pairs[first | second << 8];
+            others[second] += pairs[first | second << 8];
         }
     for (std::uint32_t pixel = 0; pixel < 256; ++pixel)
-        bins.count(pixel, counts[pixel]);
+        bins.count(pixel, singles[pixel] + others[pixel]);
 }
 
 } // namespace
