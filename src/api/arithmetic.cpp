@@ -201,10 +201,10 @@ const Failure *brokenRule(const ServedCall &served, const Word &word)
 {
     if (word.takes == Takes::Anything)
         return nullptr;
-    if ((word.firstIsImage() && isFloat(served.imageType(0))) ||
-        (word.secondIsImage() && isFloat(served.imageType(1))) || isFloat(served.imageType(2)))
+    if ((word.firstIsImage() && isFloat(served.buffer(0).type())) ||
+        (word.secondIsImage() && isFloat(served.buffer(1).type())) || isFloat(served.buffer(2).type()))
         return &FloatOperand;
-    return word.takes == Takes::NoFloatNorOneBit && isBinary(served.imageType(2)) ? &OneBitDestination : nullptr;
+    return word.takes == Takes::NoFloatNorOneBit && isBinary(served.buffer(2).type()) ? &OneBitDestination : nullptr;
 }
 
 } // namespace
@@ -225,18 +225,17 @@ void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation
     };
     add(a, word != nullptr && word->firstIsImage());
     add(b, word != nullptr && word->secondIsImage());
-    message.image(destination).value(static_cast<std::int32_t>(operation)).run();
+    message.image(destination).value(operation).run();
 }
 
 void PimArithUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto operation = static_cast<std::uint32_t>(served.integer(3));
+    const auto operation = served.word(3);
     if (served.isDouble(0) && served.isDouble(1) && operation != PIM_FILL)
         return served.refuse(TwoConstants);
     if (const Word *const word = findWord(operation); word != nullptr && served.checking())
         if (const Failure *const failure = brokenRule(served, *word))
             return served.refuse(*failure);
-    ArithWorker(served.number(0), served.number(1), static_cast<Identifier>(served.integer(2)), operation,
-                served.context());
+    ArithWorker(served.number(0), served.number(1), served.identifier(2), operation, served.context());
 }

@@ -92,14 +92,14 @@ void ArithMultipleWorker(const std::array<double, Operands> &operands, Identifie
 // The first rule that the arguments break; number 0 when they keep all.
 Failure brokenRule(const ServedCall &served, const Formula &formula)
 {
-    if (static_cast<std::uint32_t>(served.integer(Flag)) != PIM_DEFAULT)
+    if (served.word(Flag) != PIM_DEFAULT)
         return UnknownFlag;
 
     bool anyFloat = false, anySigned = false, anyUnsigned = false;
     for (std::int32_t index = 0; index <= Destination; ++index) {
         if (index != Destination && !formula.isImage[static_cast<std::size_t>(index)])
             continue;
-        const PixelType type = served.imageType(index);
+        const PixelType type = served.buffer(index).type();
         if (isBinary(type))
             return OneBitImage;
         if (index != Destination)
@@ -130,13 +130,13 @@ void PimArithMultiple(double operand1, double operand2, double operand3, double 
         else
             message.value(operands[index]);
     formula != nullptr ? message.image(destination) : message.value(0);
-    message.value(static_cast<std::int32_t>(operation)).value(static_cast<std::int32_t>(flag)).run();
+    message.value(operation).value(flag).run();
 }
 
 void PimArithMultipleUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto operation = static_cast<std::uint32_t>(served.integer(Operation));
+    const auto operation = served.word(Operation);
     const Formula *const formula = findFormula(operation);
     if (formula == nullptr)
         return served.refuse(UnknownOperation);
@@ -146,6 +146,5 @@ void PimArithMultipleUnpack(CallObject *call)
     std::array<double, Operands> operands{};
     for (std::int32_t index = 0; index < Operands; ++index)
         operands[static_cast<std::size_t>(index)] = served.number(index);
-    ArithMultipleWorker(operands, static_cast<Identifier>(served.integer(Destination)), operation,
-                        static_cast<std::uint32_t>(served.integer(Flag)), served.context());
+    ArithMultipleWorker(operands, served.identifier(Destination), operation, served.word(Flag), served.context());
 }

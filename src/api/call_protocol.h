@@ -41,6 +41,7 @@ public:
     }
     CallMessage &image(Identifier identifier) { return object(ImageKind, identifier); }
     CallMessage &value(std::int32_t number) { return add(Argument::of(number)); }
+    CallMessage &value(std::uint32_t word) { return value(static_cast<std::int32_t>(word)); }
     CallMessage &value(double number) { return add(Argument::of(number)); }
     CallMessage &memory(void *address) { return add(Argument::memory(address)); } // to be read or written
 
@@ -70,6 +71,7 @@ public:
         return isDouble(index) ? call_[index].number : static_cast<double>(call_[index].integer);
     }
     std::int32_t integer(std::int32_t index) const { return static_cast<std::int32_t>(call_[index].integer); }
+    std::uint32_t word(std::int32_t index) const { return static_cast<std::uint32_t>(call_[index].integer); }
     Identifier identifier(std::int32_t index) const { return static_cast<Identifier>(call_[index].integer); }
 
     // What an argument names that was registered as a buffer or as memory.
@@ -79,9 +81,6 @@ public:
     {
         return static_cast<T *>(call_[index].pointer);
     }
-
-    // The pixel type of an image. Another thread may have freed it meanwhile: the worker reports that.
-    PixelType imageType(std::int32_t index) const;
 
     // The rules are tested only while the thread's check mode is on. The first that fails ends the call.
     bool checking() const { return context().checking(); }
@@ -93,11 +92,5 @@ private:
 
 // The image that an argument names when it may also be a constant.
 inline Identifier identifierFrom(double argument) { return static_cast<Identifier>(TruncateToInt(argument)); }
-
-inline PixelType ServedCall::imageType(std::int32_t index) const
-{
-    const BufferObject *const buffer = CoreBufferFromId(context(), identifierFrom(number(index)));
-    return buffer != nullptr ? buffer->type() : PixelType::U8;
-}
 
 } // namespace pelx::pim

@@ -97,9 +97,9 @@ CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, 
     Identifier identifier = 0;
     if (!runDirectly([&](ThreadContext &context) { identifier = AllocWorker(kind, control, context); }))
         CallMessage("PimAlloc", 0x9120D, PimAllocUnpack)
-            .value(static_cast<std::int32_t>(system))
-            .value(static_cast<std::int32_t>(kind))
-            .value(static_cast<std::int32_t>(control))
+            .value(system)
+            .value(kind)
+            .value(control)
             .memory(&identifier)
             .run();
     if (contextId != nullptr)
@@ -110,8 +110,7 @@ CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, 
 void PimAllocUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    *served.memory<Identifier>(3) = AllocWorker(static_cast<std::uint32_t>(served.integer(1)),
-                                                static_cast<std::uint32_t>(served.integer(2)), served.context());
+    *served.memory<Identifier>(3) = AllocWorker(served.word(1), served.word(2), served.context());
 }
 
 void PimControl(CoreIdentifier context, uint32_t setting, double value)
@@ -120,7 +119,7 @@ void PimControl(CoreIdentifier context, uint32_t setting, double value)
         return;
     CallMessage("PimControl", 0x120E, PimControlUnpack)
         .object(AnyContextKind, context)
-        .value(static_cast<std::int32_t>(setting))
+        .value(setting)
         .value(value)
         .run();
 }
@@ -128,19 +127,14 @@ void PimControl(CoreIdentifier context, uint32_t setting, double value)
 void PimControlUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    ControlWorker(served.identifier(0), static_cast<std::uint32_t>(served.integer(1)), served.number(2),
-                  served.checking(), served.context());
+    ControlWorker(served.identifier(0), served.word(1), served.number(2), served.checking(), served.context());
 }
 
 int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
 {
     std::int64_t value = 0;
     if (!runDirectly([&](ThreadContext &context) { value = InquireWorker(object, what, context); }))
-        CallMessage("PimInquire", 0x1281203, PimInquireUnpack)
-            .object(AnyKind, object)
-            .value(static_cast<std::int32_t>(what))
-            .memory(&value)
-            .run();
+        CallMessage("PimInquire", 0x1281203, PimInquireUnpack).object(AnyKind, object).value(what).memory(&value).run();
     const auto store = [answer](auto number) { std::memcpy(answer, &number, sizeof number); };
     if (answer == nullptr)
         return value;
@@ -156,8 +150,7 @@ int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
 void PimInquireUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    *served.memory<std::int64_t>(2) =
-        InquireWorker(served.identifier(0), static_cast<std::uint32_t>(served.integer(1)), served.context());
+    *served.memory<std::int64_t>(2) = InquireWorker(served.identifier(0), served.word(1), served.context());
 }
 
 void PimFree(CoreIdentifier object)

@@ -86,18 +86,11 @@ void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t wor
 // Whether both images are at least as large as the kernel; every predefined filter has 3 x 3 elements.
 bool largeEnough(const ServedCall &served, std::uint32_t word)
 {
-    std::int32_t sizeX = 3, sizeY = 3;
-    const auto buffer = [&](std::uint32_t identifier) { return CoreBufferFromId(served.context(), identifier); };
-    if (!findFilter(word))
-        if (const BufferObject *const kernel = buffer(word & ~InsideFlags)) {
-            sizeX = kernel->sizeX();
-            sizeY = kernel->sizeY();
-        }
-    for (const std::int32_t argument : {0, 1})
-        if (const BufferObject *const image = buffer(served.identifier(argument)))
-            if (image->sizeX() < sizeX || image->sizeY() < sizeY)
-                return false;
-    return true;
+    const bool predefined = findFilter(word).has_value();
+    const std::int32_t sizeX = predefined ? 3 : served.buffer(2).sizeX();
+    const std::int32_t sizeY = predefined ? 3 : served.buffer(2).sizeY();
+    const auto fits = [&](const BufferObject &image) { return image.sizeX() >= sizeX && image.sizeY() >= sizeY; };
+    return fits(served.buffer(0)) && fits(served.buffer(1));
 }
 
 } // namespace
@@ -109,7 +102,7 @@ void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t ker
     CallMessage message("PimConvolve", 0x2800E0D, PimConvolveUnpack);
     message.image(source).image(destination);
     if (findFilter(kernel) || recursiveFilter(kernel) != nullptr)
-        message.value(static_cast<std::int32_t>(kernel));
+        message.value(kernel);
     else
         message.object(KernelKind, kernel & ~InsideFlags);
     message.run();
@@ -118,7 +111,7 @@ void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t ker
 void PimConvolveUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto word = static_cast<std::uint32_t>(served.integer(2));
+    const auto word = served.word(2);
     if (served.checking() && recursiveFilter(word) == nullptr && !largeEnough(served, word))
         return served.refuse(TooSmall);
     ConvolveWorker(served.identifier(0), served.identifier(1), word, served.context());

@@ -102,14 +102,13 @@ void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentif
     CallMessage message("PimLocatePeak1d", 0x80120F, PimLocatePeak1dUnpack);
     message.image(image).image(positions);
     intensities != 0 ? message.image(intensities) : message.value(0);
-    message.value(row).value(width).value(contrast).value(static_cast<std::int32_t>(control)).value(reserved).run();
+    message.value(row).value(width).value(contrast).value(control).value(reserved).run();
 }
 
 void PimLocatePeak1dUnpack(CallObject *call)
 {
     const ServedCall served(call);
     LocatePeak1dWorker({served.identifier(0), served.identifier(1), served.identifier(2), served.integer(3),
-                        served.integer(4), served.number(5), static_cast<std::uint32_t>(served.integer(6)),
-                        served.number(7)},
+                        served.integer(4), served.number(5), served.word(6), served.number(7)},
                        served.context());
 }

@@ -50,7 +50,7 @@ const Failure *brokenStatRule(const ServedCall &served)
                                          PIM_STAT_MAXIMUM_ABS | PIM_STAT_SUM | PIM_STAT_SUM_ABS |
                                          PIM_STAT_SUM_OF_SQUARES | PIM_STAT_MEAN | PIM_STAT_STANDARD_DEVIATION;
     const BufferObject &source = served.buffer(0);
-    const auto selector = static_cast<std::uint32_t>(served.integer(2));
+    const auto selector = served.word(2);
     const std::int32_t condition = served.integer(3);
     if (source.bands() != 1)
         return &SeveralBands;
@@ -172,7 +172,7 @@ void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int
     if (runDirectly(run))
         return;
     CallMessage message("PimStat", 0x80120C, PimStatUnpack);
-    message.image(image).object(PIM_STAT_RESULT, statistics).value(static_cast<std::int32_t>(what)).value(condition);
+    message.image(image).object(PIM_STAT_RESULT, statistics).value(what).value(condition);
     condition == PIM_UNDER_MASK ? message.image(identifierFrom(low)) : message.value(low);
     message.value(high).run();
 }
@@ -183,8 +183,8 @@ void PimStatUnpack(CallObject *call)
     if (served.checking())
         if (const Failure *const failure = brokenStatRule(served))
             return served.refuse(*failure);
-    StatWorker(served.identifier(0), served.identifier(1), static_cast<std::uint32_t>(served.integer(2)),
-               served.integer(3), served.number(4), served.number(5), served.context());
+    StatWorker(served.identifier(0), served.identifier(1), served.word(2), served.integer(3), served.number(4),
+               served.number(5), served.context());
 }
 
 void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle)

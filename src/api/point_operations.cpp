@@ -41,10 +41,7 @@ void ClipWorker(Identifier source, Identifier destination, std::int32_t conditio
 // The first rule that a call breaks, or null.
 const Failure *brokenClipRule(const ServedCall &served)
 {
-    const auto isOneBit = [&](std::int32_t argument) {
-        const BufferObject *const buffer = CoreBufferFromId(served.context(), served.identifier(argument));
-        return buffer != nullptr && isBinary(buffer->type());
-    };
+    const auto isOneBit = [&](std::int32_t argument) { return isBinary(served.buffer(argument).type()); };
     const auto areBits = [&](std::int32_t argument) {
         const double a = served.number(argument), b = served.number(argument + 1);
         return (a == 0 || a == 1) && (b == 0 || b == 1);
@@ -185,7 +182,7 @@ void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX,
         .image(destination)
         .value(scaleX)
         .value(scaleY)
-        .value(static_cast<std::int32_t>(mode))
+        .value(mode)
         .run();
 }
 
@@ -193,7 +190,7 @@ void PimResizeUnpack(CallObject *call)
 {
     const ServedCall served(call);
     const double scaleX = served.number(2), scaleY = served.number(3);
-    const auto mode = static_cast<std::uint32_t>(served.integer(4));
+    const auto mode = served.word(4);
     if (served.checking())
         if (const Failure *const failure = brokenResizeRule(scaleX, scaleY, mode))
             return served.refuse(*failure);

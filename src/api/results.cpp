@@ -94,8 +94,10 @@ void getResult(const char *operation, void (*server)(CallObject *), Identifier i
     reportingFailures(context, NoTemporaryMemory, [&] {
         const CallScope scope(context, operation, read.code);
         auto *const result = dynamic_cast<ResultObject *>(findObject(context, identifier));
-        // The message carries the reads that were put off; this one comes last.
-        DeferredCallList none, &reads = result != nullptr ? result->deferred : none;
+        // The message carries the reads that were put off; this one comes last. Where there are none the result itself
+        // isn't touched, so that several threads may read it at once.
+        const bool onTheirOwn = result == nullptr || (values != nullptr && result->deferred.count() == 0);
+        DeferredCallList own, &reads = onTheirOwn ? own : result->deferred;
         reads.append(read);
         if (result != nullptr && values == nullptr)
             return;
@@ -137,9 +139,9 @@ CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t k
     const auto make = [&](ThreadContext &context) { identifier = AllocResultWorker(system, entries, kind, context); };
     if (!runDirectly(make))
         CallMessage("PimAllocResult", 0x91201, PimAllocResultUnpack)
-            .value(static_cast<std::int32_t>(system))
+            .value(system)
             .value(entries)
-            .value(static_cast<std::int32_t>(kind))
+            .value(kind)
             .memory(&identifier)
             .run();
     if (result != nullptr)
@@ -150,8 +152,8 @@ CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t k
 void PimAllocResultUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    *served.memory<Identifier>(3) = AllocResultWorker(served.identifier(0), served.integer(1),
-                                                      static_cast<std::uint32_t>(served.integer(2)), served.context());
+    *served.memory<Identifier>(3) =
+        AllocResultWorker(served.identifier(0), served.integer(1), served.word(2), served.context());
 }
 
 void PimGetResult(CoreIdentifier result, uint32_t what, void *values)

@@ -39,14 +39,14 @@ void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double disp
         .image(destination)
         .value(displacementX)
         .value(displacementY)
-        .value(static_cast<std::int32_t>(mode))
+        .value(mode)
         .run();
 }
 
 void PimTranslateUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto mode = static_cast<std::uint32_t>(served.integer(4));
+    const auto mode = served.word(4);
     constexpr std::uint32_t modes[] = {PIM_BILINEAR, UsualMode, PIM_BILINEAR | PIM_CLEAR_OUTSIDE,
                                        PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_ANY_BORDER};
     if (served.checking() && std::ranges::find(modes, mode) == std::end(modes))

@@ -95,10 +95,8 @@ void LocatePeak1dOverPieces(BufferObject &positions, BufferObject *intensities, 
 
 bool serveMeasurementRecord(const CallObject &record)
 {
-    const auto serve = [&](const auto &...layers) {
-        return ((record.functionCode == layers.code && (layers.serve(record), true)) || ...);
-    };
-    return serve(histogramLayer, countDifferenceLayer, projectLayer, statLayer, locateEventLayer, locatePeak1dLayer);
+    return serveOneOf(record, histogramLayer, countDifferenceLayer, projectLayer, statLayer, locateEventLayer,
+                      locatePeak1dLayer);
 }
 
 } // namespace pelx::pim

@@ -221,4 +221,25 @@ TEST(Threads, WorkSideBySideOnImagesOfTheirOwn)
     EXPECT_EQ(wrong, 0);
 }
 
+TEST(Threads, MayReadOneResultAtOnce)
+{
+    const Image image(CORE_UNSIGNED_8, 2, 1, {3, 200});
+    const CoreIdentifier histogram = PimAllocResult(CORE_HOST_SYSTEM, 256, PIM_HISTOGRAM_RESULT, nullptr);
+    PimHistogram(image, histogram);
+    std::vector<std::thread> threads;
+    std::atomic<int> wrong{0};
+    for (int reader = 0; reader < 4; ++reader)
+        threads.emplace_back([&] {
+            for (int round = 0; round < 200; ++round) {
+                std::uint32_t counts[256] = {};
+                PimGetResult(histogram, PIM_ENTRIES, counts);
+                wrong += CoreGetError(nullptr) != 0 || counts[3] != 1 || counts[200] != 1 || counts[0] != 0;
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0);
+    PimFree(histogram);
+}
+
 } // namespace
