@@ -30,11 +30,20 @@ typedef uint32_t CoreIdentifier;
 #define CORE_FLOAT_32 0xC0000020u
 #define CORE_ONE_BIT 1u /* packed, 32 pixels to a word; a pixel is 0 or 1 */
 
+/* A 1-bit pixel read as a number is 0 or 1; read by bitwise operations beside deeper images it is 0 or all ones. Copies
+ * (also clipped, looked-up, scaled and moved pixels) and results that wrap around write a 1 unless the value is 0, so
+ * that every mask survives. Results that are clamped lose their fraction first, or are rounded, as the operation does
+ * it for integers; then everything below 1 is 0. */
+
 /* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
 
 #define CORE_IMAGE 0x4u
 #define CORE_LOOK_UP_TABLE 0x40000u /* a row of entries: entry v is what becomes of a pixel v */
 #define CORE_KERNEL 0x400000u       /* the coefficients of a convolution, as pixels */
+#define CORE_STRUCTURING_ELEMENT                                                                                       \
+    0x8000000u                  /* the neighbourhood of a morphological operation; its entries are numbers */
+#define CORE_DONT_CARE 32768    /* or this: the pixel under the entry doesn't count */
+#define CORE_MATRIX 0x10000000u /* floats: the coefficients of a warp or of a colour conversion */
 
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 
@@ -77,9 +86,9 @@ void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 
 int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
-/* --- Kernels -------------------------------------------------------------------------------------------------- */
+/* --- Kernels and structuring elements ------------------------------------------------------------------------- */
 
-/* How a kernel is applied: */
+/* How a kernel or a structuring element is applied: */
 #define CORE_KERNEL_ABSOLUTE 50   /* CORE_ON: results lose their sign; CORE_OFF is the default */
 #define CORE_KERNEL_SATURATION 51 /* CORE_ON: results that the destination can't hold are clamped; see below */
 #define CORE_KERNEL_FACTOR 52     /* sums are divided by it; 1 is the default, 0 makes every result 0 */
@@ -102,6 +111,17 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
  * clamps them all the same. That depends on types, sizes and coefficients: switch saturation on wherever results can
  * leave the destination's range. */
 void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value);
+
+/* --- Graphics contexts: how operations draw ------------------------------------------------------------------- */
+
+/* Makes a graphics context, which draws the value 1 until it is told another one. `flags` must be 0. Returns its
+ * identifier, or 0. */
+CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags);
+
+#define CORE_DRAWING_VALUE 5 /* what a drawn pixel becomes */
+
+void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value);
+void CoreGraphicsFree(CoreIdentifier context);
 
 /* --- Errors --------------------------------------------------------------------------------------------------- */
 

@@ -11,6 +11,7 @@ using namespace pelx::pim;
 
 namespace {
 
+constexpr Failure UnknownOperation{6, 1, "there is no such operation"};
 constexpr Failure TwoConstants{6, 1, "one of the operands must be an image"};
 constexpr Failure DivisionByZero{6, 1, "the divisor is 0 in the destination's pixel type"};
 constexpr Failure FloatOperand{44, 2, "a float image can't take part in a logic operation or a pre-shifted division"};
@@ -23,10 +24,10 @@ struct Request {
     BufferObject *a;
     BufferObject *b;
     double constant;
-    std::int32_t saturation;
+    Saturation saturation;
     ThreadContext &context;
 
-    bool wraps() const { return saturation == 0; }
+    bool wraps() const { return saturation == Saturation::Off; }
 
     // The image beside a constant.
     BufferObject &image() const { return a != nullptr ? *a : *b; }
@@ -35,7 +36,12 @@ struct Request {
     bool covered() const { return destination.sizeX() <= image().sizeX() && destination.sizeY() <= image().sizeY(); }
 
     void copy() const { copyBuffer(destination, image()); }
-    void fill(double value) const { fillBuffer(destination, value); }
+    void clear() const // the bands that the source has
+    {
+        for (std::int32_t band = 0; band < std::min(destination.bands(), image().bands()); ++band)
+            fillPixels(destination.band(band), 0);
+        destination.markModified();
+    }
 };
 
 enum class Operands : std::uint8_t { Images, ImageAndConstant, ConstantAndImage, Image, Constant };
@@ -84,9 +90,9 @@ void mulConst(const Request &r)
     if (r.constant == 1 && r.wraps())
         r.copy();
     else if (r.constant == 0 && r.covered())
-        r.fill(0);
+        r.clear();
     else
-        multiplyByConstant(r.destination, *r.a, r.constant, !r.wraps());
+        multiplyByConstant(r.destination, *r.a, r.constant, r.saturation);
 }
 
 void divConst(const Request &r)
@@ -103,28 +109,26 @@ void divConst(const Request &r)
         divideByConstant(r.destination, *r.a, r.constant);
 }
 
-template <void (*Layer)(BufferObject &, double, BufferObject &)>
+template <auto &Layer>
 void constDiv(const Request &r)
 {
     if (r.constant == 0 && r.covered())
-        r.fill(0); // even where the divisor is 0
+        r.clear(); // even where the divisor is 0
     else
         Layer(r.destination, r.constant, *r.b);
 }
 
-// --- Operations without shortcuts, by the shape of their layer ---
+// --- Operations without shortcuts: a layer of two images, or of an image and a constant ---
 
-template <void (*Layer)(BufferObject &, BufferObject &, BufferObject &, std::int32_t)>
+template <auto &Layer>
 void images(const Request &r)
 {
-    Layer(r.destination, *r.a, *r.b, r.saturation);
+    if constexpr (requires { Layer(r.destination, *r.a, *r.b, r.saturation); })
+        Layer(r.destination, *r.a, *r.b, r.saturation);
+    else
+        Layer(r.destination, *r.a, *r.b);
 }
-template <void (*Layer)(BufferObject &, BufferObject &, BufferObject &)>
-void images(const Request &r)
-{
-    Layer(r.destination, *r.a, *r.b);
-}
-template <void (*Layer)(BufferObject &, BufferObject &, double)>
+template <auto &Layer>
 void imageAndConstant(const Request &r)
 {
     Layer(r.destination, *r.a, r.constant);
@@ -139,12 +143,12 @@ constexpr Word words[] = {
     {PIM_DIV_SHIFTED, Operands::Images, Takes::NoFloatNorOneBit, images<DivImagesShiftedOverPieces>},
     {PIM_MIN, Operands::Images, Takes::Anything, images<MinImagesOverPieces>},
     {PIM_MAX, Operands::Images, Takes::Anything, images<MaxImagesOverPieces>},
-    {PIM_AND, Operands::Images, Takes::NoFloat, images<AndImagesOverPieces>},
-    {PIM_OR, Operands::Images, Takes::NoFloat, images<OrImagesOverPieces>},
-    {PIM_XOR, Operands::Images, Takes::NoFloat, images<XorImagesOverPieces>},
-    {PIM_NAND, Operands::Images, Takes::NoFloat, images<NandImagesOverPieces>},
-    {PIM_NOR, Operands::Images, Takes::NoFloat, images<NorImagesOverPieces>},
-    {PIM_XNOR, Operands::Images, Takes::NoFloat, images<XnorImagesOverPieces>},
+    {PIM_AND, Operands::Images, Takes::NoFloat, images<LogicOfImages<AndImages>>},
+    {PIM_OR, Operands::Images, Takes::NoFloat, images<LogicOfImages<OrImages>>},
+    {PIM_XOR, Operands::Images, Takes::NoFloat, images<LogicOfImages<XorImages>>},
+    {PIM_NAND, Operands::Images, Takes::NoFloat, images<LogicOfImages<NandImages>>},
+    {PIM_NOR, Operands::Images, Takes::NoFloat, images<LogicOfImages<NorImages>>},
+    {PIM_XNOR, Operands::Images, Takes::NoFloat, images<LogicOfImages<XnorImages>>},
     {PIM_ADD_CONST, Operands::ImageAndConstant, Takes::Anything, addConst},
     {PIM_SUB_CONST, Operands::ImageAndConstant, Takes::Anything, subConst},
     {PIM_MUL_CONST, Operands::ImageAndConstant, Takes::Anything, mulConst},
@@ -154,11 +158,11 @@ constexpr Word words[] = {
     {PIM_MIN_CONST, Operands::ImageAndConstant, Takes::Anything, imageAndConstant<MinConstOverPieces>},
     {PIM_MAX_CONST, Operands::ImageAndConstant, Takes::Anything, imageAndConstant<MaxConstOverPieces>},
     {PIM_AND_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<andWithConstant>},
-    {PIM_OR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<OrConstOverPieces>},
-    {PIM_XOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<XorConstOverPieces>},
-    {PIM_NAND_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<NandConstOverPieces>},
-    {PIM_NOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<NorConstOverPieces>},
-    {PIM_XNOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<XnorConstOverPieces>},
+    {PIM_OR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<LogicWithConst<OrConst>>},
+    {PIM_XOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<LogicWithConst<XorConst>>},
+    {PIM_NAND_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<LogicWithConst<NandConst>>},
+    {PIM_NOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<LogicWithConst<NorConst>>},
+    {PIM_XNOR_CONST, Operands::ImageAndConstant, Takes::NoFloat, imageAndConstant<LogicWithConst<XnorConst>>},
     {PIM_CONST_SUB, Operands::ConstantAndImage, Takes::Anything, constSub},
     {PIM_CONST_DIV, Operands::ConstantAndImage, Takes::Anything, constDiv<DivConstByImageOverPieces>},
     {PIM_CONST_DIV_SHIFTED, Operands::ConstantAndImage, Takes::NoFloatNorOneBit,
@@ -168,7 +172,7 @@ constexpr Word words[] = {
     {PIM_ABS, Operands::Image, Takes::Anything, [](const Request &r) { AbsImageOverPieces(r.destination, *r.a); }},
     {PIM_NOT, Operands::Image, Takes::NoFloat, [](const Request &r) { complementBuffer(r.destination, *r.a); }},
     {PIM_NEG, Operands::Image, Takes::Anything, [](const Request &r) { negateBuffer(r.destination, *r.a); }},
-    {PIM_FILL, Operands::Constant, Takes::Anything, [](const Request &r) { r.fill(r.constant); }},
+    {PIM_FILL, Operands::Constant, Takes::Anything, [](const Request &r) { fillBuffer(r.destination, r.constant); }},
 };
 
 const Word *findWord(std::uint32_t operation)
@@ -183,7 +187,7 @@ void ArithWorker(double a, double b, Identifier destination, std::uint32_t opera
 {
     const Word *const word = findWord(operation);
     if (word == nullptr)
-        return;
+        return context.report(UnknownOperation);
     BufferObject *const target = CoreBufferFromId(context, destination);
     BufferObject *const first = word->firstIsImage() ? CoreBufferFromId(context, identifierFrom(a)) : nullptr;
     BufferObject *const second = word->secondIsImage() ? CoreBufferFromId(context, identifierFrom(b)) : nullptr;
@@ -192,7 +196,7 @@ void ArithWorker(double a, double b, Identifier destination, std::uint32_t opera
     double constant = word->firstIsImage() ? b : a;
     if (word->hasConstant())
         constant = narrowConstant(target->type(), constant);
-    const std::int32_t saturation = (operation & PIM_SATURATE) != 0 ? PIM_SATURATE : 0;
+    const Saturation saturation = (operation & PIM_SATURATE) != 0 ? Saturation::On : Saturation::Off;
     word->run({*target, first, second, constant, saturation, context});
 }
 
@@ -232,9 +236,10 @@ void PimArithUnpack(CallObject *call)
 {
     const ServedCall served(call);
     const auto operation = served.word(3);
-    if (served.isDouble(0) && served.isDouble(1) && operation != PIM_FILL)
+    const Word *const word = findWord(operation);
+    if (served.isDouble(0) && served.isDouble(1) && (word == nullptr || word->operands != Operands::Constant))
         return served.refuse(TwoConstants);
-    if (const Word *const word = findWord(operation); word != nullptr && served.checking())
+    if (word != nullptr && served.checking())
         if (const Failure *const failure = brokenRule(served, *word))
             return served.refuse(*failure);
     ArithWorker(served.number(0), served.number(1), served.identifier(2), operation, served.context());

@@ -39,28 +39,29 @@ constexpr Formula formulas[] = {
      {true, true, true, false, false},
      3,
      [](const Request &r) {
-         DiffTimesImageOverPieces(r.destination, *r.image[0], *r.image[1], *r.image[2], r.constant[3], r.operation,
-                                  r.flag);
+         storingAsTold(DiffTimesImage, r.operation)(r.destination, *r.image[0], *r.image[1], *r.image[2], r.constant[3],
+                                                    r.operation, r.flag);
      }},
     {PIM_BLEND,
      {true, false, true, false, false},
      1,
      [](const Request &r) {
-         BlendImagesPow2OverPieces(r.destination, *r.image[0], r.constant[1], *r.image[2], r.operation, r.flag);
+         storingAsTold(BlendImagesPow2, r.operation)(r.destination, *r.image[0], *r.image[2], r.constant[1],
+                                                     r.operation, r.flag);
      }},
     {PIM_SCALE_OFFSET,
      {true, false, false, false, false},
      3,
      [](const Request &r) {
-         ScaleOffsetImageOverPieces(r.destination, *r.image[0], r.constant[1], r.constant[2], r.constant[3],
-                                    r.operation, r.flag);
+         storingAsTold(ScaleOffsetImage, r.operation)(r.destination, *r.image[0], r.constant[1], r.constant[2],
+                                                      r.constant[3], r.operation, r.flag);
      }},
     {PIM_WEIGHTED_SUM,
      {true, false, true, false, false},
      4,
      [](const Request &r) {
-         WeightedSumImagesOverPieces(r.destination, *r.image[0], r.constant[1], *r.image[2], r.constant[3],
-                                     r.constant[4], r.operation, r.flag);
+         storingAsTold(WeightedSumImages, r.operation)(r.destination, *r.image[0], r.constant[1], *r.image[2],
+                                                       r.constant[3], r.constant[4], r.operation, r.flag);
      }},
 };
 

@@ -199,7 +199,7 @@ double AutoThresholdWide(const HostBuffer &plane)
             const T *const row = rowsOf<const T>(plane).row(y);
             for (std::int32_t x = 0; x < plane.sizeX; ++x)
                 if (const double level = row[x] * scale + offset; !std::isnan(level))
-                    ++counts[Clamp::store<std::uint16_t>(level)];
+                    ++counts[toPixel<Conversion::Clamp, std::uint16_t>(level)];
         }
     });
     const double threshold = (static_cast<double>(FindThreshold(counts)) - offset) / scale;

@@ -26,29 +26,23 @@ struct Filter {
     std::int32_t weight = 0;
 };
 
-template <void (*Layer)(BufferObject &, BufferObject &, std::int32_t)>
-void withoutWeight(BufferObject &destination, BufferObject &source, std::int32_t, std::int32_t flags)
-{
-    Layer(destination, source, flags);
-}
-
 constexpr Filter filters[] = {
-    {PIM_SMOOTH, withoutWeight<SmoothFilterOverPieces>},
-    {PIM_LAPLACIAN_4, Sharpen4FilterOverPieces, 4},
-    {PIM_LAPLACIAN_8, Sharpen8FilterOverPieces, 8},
-    {PIM_SHARPEN_8, Sharpen8FilterOverPieces, 9},
-    {PIM_SHARPEN_4, Sharpen4FilterOverPieces, 5},
-    {PIM_HORIZONTAL_EDGE, withoutWeight<HorizontalEdgeFilterOverPieces>},
-    {PIM_VERTICAL_EDGE, withoutWeight<VerticalEdgeFilterOverPieces>},
-    {PIM_SOBEL, GradientFilterOverPieces, 2},
-    {PIM_PREWITT, GradientFilterOverPieces, 1},
+    {PIM_SMOOTH, FilterOverPieces<SmoothFilter>},
+    {PIM_LAPLACIAN_4, FilterOverPieces<Sharpen4Filter>, 4},
+    {PIM_LAPLACIAN_8, FilterOverPieces<Sharpen8Filter>, 8},
+    {PIM_SHARPEN_8, FilterOverPieces<Sharpen8Filter>, 9},
+    {PIM_SHARPEN_4, FilterOverPieces<Sharpen4Filter>, 5},
+    {PIM_HORIZONTAL_EDGE, FilterOverPieces<HorizontalEdgeFilter>},
+    {PIM_VERTICAL_EDGE, FilterOverPieces<VerticalEdgeFilter>},
+    {PIM_SOBEL, FilterOverPieces<GradientFilter>, 2},
+    {PIM_PREWITT, FilterOverPieces<GradientFilter>, 1},
 };
 
 std::optional<Filter> findFilter(std::uint32_t word)
 {
     word &= ~InsideFlags;
     if (word >= PIM_GRADIENT && word <= PIM_GRADIENT + 0xFF)
-        return Filter{word, GradientFilterOverPieces, static_cast<std::int32_t>(word & 0xFF)};
+        return Filter{word, FilterOverPieces<GradientFilter>, static_cast<std::int32_t>(word & 0xFF)};
     const auto found = std::ranges::find(filters, word, &Filter::word);
     return found != std::end(filters) ? std::optional(*found) : std::nullopt;
 }

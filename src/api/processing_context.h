@@ -26,6 +26,13 @@ public:
     }
     std::int32_t stored(const Setting &setting) const { return values_[indexOf(setting)]; } // PIM_DEFAULT while unset
 
+    // What is set, or the default. The context has a setting with that code.
+    std::int32_t value(std::uint32_t item) const
+    {
+        const Setting &setting = *find(item);
+        return stored(setting) == static_cast<std::int32_t>(DefaultMarker) ? setting.standard : stored(setting);
+    }
+
 protected:
     ProcessingContext(std::uint64_t kind, std::span<const Setting> settings) : Object(kind), settings_(settings)
     {
@@ -42,8 +49,6 @@ private:
 
 struct DeinterlaceContext : ProcessingContext {
     DeinterlaceContext();
-
-    std::unique_ptr<BufferObject> minImage, maxImage; // what the operation keeps for its next call
 };
 
 struct ThresholdSettings : ProcessingContext {

@@ -1,25 +1,20 @@
 // The dispatchers of arithmetic and logic. Each serves one piece of every operand: it chooses the loop for the pixel
 // types and records the processor tier. Operands come in one kind, as the walk over the pieces hands them out.
-// A saturation word of 0x2000 clamps results to the destination's range; any other lets them wrap around.
+// Saturation clamps results to the destination's range; without it they wrap around.
 #pragma once
 
-#include "core/host_buffer.h"
+#include "core/pixel_copy.h"
 
 namespace pelx::pim {
 
-constexpr std::int32_t ArithSaturationFlag = 0x2000;
-
 // add_subtract_multiply.cpp
-void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
-                       std::int32_t saturation);
-void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
-                       std::int32_t saturation);
+void DispatchAddImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, Saturation saturation);
+void DispatchSubImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, Saturation saturation);
 void DispatchAbsDiffImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
-                           std::int32_t saturation);
-void DispatchMulImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
-                       std::int32_t saturation);
+                           Saturation saturation);
+void DispatchMulImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, Saturation saturation);
 void DispatchConstMinusImage(const HostBuffer &destination, double constant, const HostBuffer &source,
-                             std::int32_t saturation);
+                             Saturation saturation);
 
 // divide.cpp: quotients are truncated toward zero and keep their low bits. The shifted forms shift the dividend left
 // before, by 16 bits for the pieces of 32-bit images and by 8 for others.

@@ -1,6 +1,6 @@
 // AND, OR and XOR and their complements, between images and with a constant, also on packed 1-bit pixels.
 #include "arith/arith.h"
-#include "arith/processor_tier.h"
+#include "core/processor_tier.h"
 
 #include "core/packed_bits.h"
 #include "core/pixel_formulas.h"
@@ -51,8 +51,8 @@ void logicOfImages(const HostBuffer &destination, const HostBuffer &a, const Hos
     const HostBuffer *const sources[] = {&a, &b};
     const Tier tier = chooseLogicTier(destination, sources);
     visitStores(
-        false,
-        [&]<class, class D, class A, class B> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class A, class B> {
             if constexpr (std::is_integral_v<D>)
                 forEachPixel<D>(
                     destination, [bits](A x, B y) { return static_cast<D>(bits(x, y)); }, rowsOf<A>(a), rowsOf<B>(b));
@@ -75,8 +75,8 @@ void logicWithConstant(const HostBuffer &destination, const HostBuffer &source, 
     const HostBuffer *const sources[] = {&source};
     const Tier tier = chooseLogicTier(destination, sources);
     visitStores(
-        false,
-        [&]<class, class D, class S> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class S> {
             if constexpr (std::is_integral_v<D>)
                 forEachPixel<D>(
                     destination,

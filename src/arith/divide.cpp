@@ -1,7 +1,7 @@
 // Divisions of images by images, of constants by images, and with a dividend that is shifted left before.
 #include "arith/arith.h"
 #include "arith/constant_operand.h"
-#include "arith/processor_tier.h"
+#include "core/processor_tier.h"
 
 #include "core/pixel_formulas.h"
 
@@ -56,8 +56,8 @@ void divideImages(const HostBuffer &destination, const HostBuffer &dividend, con
                   Tier tier)
 {
     visitStores(
-        false,
-        [&]<class, class D, class A, class B> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class A, class B> {
             // 32-bit integers of different signs are divided as unsigned ones.
             using Dividend = std::conditional_t<widest<A, B> == 4, Common<A, B>, A>;
             using Divisor = std::conditional_t<widest<A, B> == 4, Common<A, B>, B>;
@@ -99,8 +99,8 @@ void divideConstant(const HostBuffer &destination, double constant, HostBuffer s
 {
     constant = constantBeside(source, destination, constant);
     visitStores(
-        false,
-        [&]<class, class D, class S> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class S> {
             using N = Divide::Number<S>;
             divide<D, N>(destination, Constant<N>{static_cast<N>(constant)}, rowsOf<S>(source), prepare, tier);
         },
@@ -152,8 +152,8 @@ void DispatchDivImageByConstShifted(const HostBuffer &destination, const HostBuf
     HostBuffer pixels = source;
     constant = constantBeside(pixels, destination, constant);
     visitStores(
-        false,
-        [&]<class, class D, class S> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class S> {
             using N = Divide::Number<S>;
             divide<D, N>(destination, rowsOf<S>(pixels), Constant<N>{static_cast<N>(constant)}, Shifted(destination),
                          Tier::Portable);

@@ -1,7 +1,7 @@
 // Minimum and maximum of images and with a constant, and absolute values.
 #include "arith/arith.h"
 #include "arith/constant_operand.h"
-#include "arith/processor_tier.h"
+#include "core/processor_tier.h"
 
 #include "core/pixel_copy.h"
 #include "core/pixel_formulas.h"
@@ -22,7 +22,7 @@ void compareImages(const HostBuffer &destination, const HostBuffer &a, const Hos
 {
     const HostBuffer *const sources[] = {&a, &b};
     const Tier tier = chooseComparisonTier(destination, sources);
-    combineImages<Formula>(destination, a, b, false);
+    combineImages<Formula>(destination, a, b, Conversion::Wrap);
     recordTier(tier);
 }
 
@@ -33,10 +33,10 @@ void compareWithConstant(const HostBuffer &destination, const HostBuffer &source
     const HostBuffer *const sources[] = {&source};
     const Tier tier = chooseComparisonTier(destination, sources);
     visitStores(
-        false,
-        [&]<class Store, class D, class S> {
+        Conversion::Wrap,
+        [&]<Conversion storing, class D, class S> {
             forEachPixel<D>(
-                destination, [](S value, S c) { return Formula::template apply<Store, D>(value, c); },
+                destination, [](S value, S c) { return Formula::template apply<storing, D>(value, c); },
                 rowsOf<S>(source), Constant<S>{static_cast<S>(constant)});
         },
         destination.type, source.type);
@@ -87,8 +87,8 @@ void DispatchAbsImage(const HostBuffer &destination, const HostBuffer &source)
     const Tier tier = chooseTier(destination, sources, {.mmxExt = isSigned(source.type), .mmx = isSigned(source.type)},
                                  {.extended = 8});
     visitStores(
-        false,
-        [&]<class, class D, class S> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class S> {
             forEachPixel<D>(
                 destination,
                 [](S value) {

@@ -3,7 +3,7 @@
 // A result is the exact value of its formula, rounded to an integer, then wrapped or clamped. Only whether a negative
 // one is rounded down or toward zero depends on more: on the processor tier, and on the size of the constants.
 #include "arith/arith.h"
-#include "arith/processor_tier.h"
+#include "core/processor_tier.h"
 
 #include "core/pixel_formulas.h"
 
@@ -19,7 +19,8 @@ __extension__ using UnsignedInt128 = unsigned __int128;
 // How the results of a formula become pixels.
 struct Ending {
     Ending(const HostBuffer &destination, double divisor, std::int32_t operation)
-        : clamp((operation & ArithSaturationFlag) != 0), integers(!isFloat(destination.type)), reciprocal(1 / divisor)
+        : clamp((operation & static_cast<std::int32_t>(Saturation::On)) != 0), integers(!isFloat(destination.type)),
+          reciprocal(1 / divisor)
     {
         int exponent = 0;
         if (!integers || std::frexp(divisor, &exponent) != 0.5)
@@ -96,8 +97,8 @@ void compute(const HostBuffer &destination, const Ending &ending, PixelType sour
              const Operands &...operands)
 {
     visitStores(
-        false,
-        [&]<class, class D, class S> {
+        Conversion::Wrap,
+        [&]<Conversion, class D, class S> {
             const auto in = [&](auto highest) { computeIn<D, S>(highest, destination, ending, formula, operands...); };
             if constexpr (sizeof(D) != sizeof(S))
                 return;

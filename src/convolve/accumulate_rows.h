@@ -2,7 +2,7 @@
 // result fits; integers may wrap around on the way.
 #pragma once
 
-#include "convolve/kernel_view.h"
+#include "core/kernel_view.h"
 
 #include <algorithm>
 #include <span>
@@ -14,18 +14,6 @@
 namespace pelx::pim {
 
 constexpr std::int32_t RunLength = 2048; // the sums of a run stay in the fastest cache
-
-// The pixels under a run: those of its first output start at the corner.
-struct RunSource {
-    const std::byte *corner;
-    std::ptrdiff_t pitchBytes;
-
-    template <class S>
-    const S *under(const Tap &tap) const
-    {
-        return reinterpret_cast<const S *>(corner + tap.row * pitchBytes) + tap.column;
-    }
-};
 
 template <class Sum, class Pixel>
 constexpr Sum plusProduct(Sum sum, Pixel pixel, Sum weight)

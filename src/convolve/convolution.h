@@ -2,9 +2,9 @@
 // kernel's coefficients as they stand (not mirrored) and divided by its factor.
 #pragma once
 
-#include "arith/processor_tier.h"
 #include "convolve/convolution_pass.h"
 #include "core/buffer_object.h"
+#include "core/processor_tier.h"
 
 namespace pelx::pim {
 

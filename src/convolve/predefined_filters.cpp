@@ -1,9 +1,9 @@
 // The predefined 3x3 filters on pieces.
 #include "convolve/predefined_filters.h"
 
-#include "arith/processor_tier.h"
 #include "convolve/filter3x3.h"
 #include "core/pixel_loop.h"
+#include "core/processor_tier.h"
 
 #include <cstring>
 
@@ -26,7 +26,7 @@ struct RowBuffer {
 template <class Sum, class D, class S, class Filter>
 void filterPiece(const HostBuffer &destination, const HostBuffer &source, const Filter &filter)
 {
-    using Store = std::conditional_t<std::is_floating_point_v<D>, Wrap, Clamp>;
+    constexpr Conversion storing = std::is_floating_point_v<D> ? Conversion::Wrap : Conversion::Clamp;
     constexpr std::int32_t tile = TileBytes / sizeof(Sum);
     RowBuffer<Sum, true> firsts;
     RowBuffer<Sum, Filter::TwoSums> seconds;
@@ -49,7 +49,7 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
                     middle.second = second1[x];
                     second2[x] = below.second;
                 }
-                return Store::template store<D>(filter.template down<S>(above, middle, below));
+                return toPixel<storing, D>(filter.template down<S>(above, middle, below));
             };
 
             // 8-bit pixels are read and written in pairs, as words: widening them one by one would take longer than all
@@ -106,37 +106,37 @@ void noteTier(const HostBuffer &destination, const HostBuffer &source, bool exte
 
 } // namespace
 
-void DispatchSmoothFilter(const HostBuffer &destination, const HostBuffer &source)
+void DispatchSmoothFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
 {
     runFilter(destination, source, Smoothing{});
     noteTier(destination, source, true, 16);
 }
 
-void DispatchVerticalEdgeFilter(const HostBuffer &destination, const HostBuffer &source)
+void DispatchVerticalEdgeFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
 {
     runFilter(destination, source, VerticalEdge{});
     noteTier(destination, source, false, 16);
 }
 
-void DispatchHorizontalEdgeFilter(const HostBuffer &destination, const HostBuffer &source)
+void DispatchHorizontalEdgeFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
 {
     runFilter(destination, source, HorizontalEdge{});
     noteTier(destination, source, false, 16);
 }
 
-void DispatchSharpen4Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre)
+void DispatchSharpen4Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre, std::int32_t)
 {
     runFilter(destination, source, Laplacian4{centre});
     noteTier(destination, source, true, 9);
 }
 
-void DispatchSharpen8Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre)
+void DispatchSharpen8Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre, std::int32_t)
 {
     runFilter(destination, source, Laplacian8{centre});
     noteTier(destination, source, true, 9);
 }
 
-void DispatchGradientFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t weight)
+void DispatchGradientFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t weight, std::int32_t)
 {
     // Both differences together reach 2 x (weight + 2) x 255.
     runFilter(destination, source, GradientMagnitude{weight}, weight >= 0 && weight <= 62);

@@ -1,7 +1,7 @@
 // Kernels that are the product of a column and a row: two short passes do the work of one long one.
 #pragma once
 
-#include "convolve/kernel_view.h"
+#include "core/kernel_view.h"
 
 #include <optional>
 

@@ -99,9 +99,9 @@ void finishRun(D *pixels, Sum *sums, std::int32_t count, const Finish &finish)
         for (std::int32_t x = 0; x < count; ++x)
             sums[x] = static_cast<Sum>(sums[x] < 0 ? -sums[x] : sums[x]);
     if (finish.clamp)
-        std::transform(sums, sums + count, pixels, Clamp::store<D, Sum>);
+        std::transform(sums, sums + count, pixels, toPixel<Conversion::Clamp, D, Sum>);
     else
-        std::transform(sums, sums + count, pixels, Wrap::store<D, Sum>);
+        std::transform(sums, sums + count, pixels, toPixel<Conversion::Wrap, D, Sum>);
 }
 
 } // namespace pelx::pim

@@ -1,7 +1,7 @@
 // Translation by fractions of a pixel: a convolution with one or two elements in each direction.
 #pragma once
 
-#include "convolve/kernel_view.h"
+#include "core/kernel_view.h"
 
 namespace pelx::pim {
 

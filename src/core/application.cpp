@@ -2,6 +2,7 @@
 #include "pelx/pelx.h"
 
 #include "core/buffer_operations.h"
+#include "core/graphics_context.h"
 
 #include <cstring>
 
@@ -16,13 +17,16 @@ constexpr Failure BadRectangle{CORE_ERROR_ARGUMENT, 4, "the rectangle of a view 
 constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"};
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
-constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel has such settings"};
+constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
+constexpr Failure NoGraphics{CORE_ERROR_KIND, 1, "an identifier names no graphics context"};
+constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
 constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
 constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory for the pixels of a buffer"};
 constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
 
-constexpr std::uint64_t BufferKinds = CORE_IMAGE | CORE_LOOK_UP_TABLE | CORE_KERNEL;
+constexpr std::uint64_t BufferKinds =
+    CORE_IMAGE | CORE_LOOK_UP_TABLE | CORE_KERNEL | CORE_STRUCTURING_ELEMENT | CORE_MATRIX;
 
 // The frame of every function below: one call, whose failed allocations become an error.
 template <class Work>
@@ -35,14 +39,14 @@ void serve(const char *operation, Work &&work) noexcept
     });
 }
 
-// The same for functions that make a buffer: `make` returns it, or null after reporting why not.
+// The same for functions that make an object: `make` returns it, or null after reporting why not.
 template <class Make>
 CoreIdentifier serveNew(const char *operation, Make &&make) noexcept
 {
     CoreIdentifier identifier = 0;
     serve(operation, [&](ThreadContext &context) {
-        std::shared_ptr<BufferObject> buffer = make(context);
-        if (buffer != nullptr && (identifier = registerObject(std::move(buffer))) == 0)
+        std::shared_ptr<Object> object = make(context);
+        if (object != nullptr && (identifier = registerObject(std::move(object))) == 0)
             context.report(TooManyObjects);
     });
     return identifier;
@@ -89,6 +93,16 @@ void exchangePixels(const char *operation, CoreIdentifier identifier, std::byte 
         if (put)
             buffer->markModified();
     });
+}
+
+// The graphics context that an identifier names. For anything else it reports an error and returns null.
+GraphicsContext *graphicsFromId(ThreadContext &context, Identifier identifier)
+{
+    Object *const object = findObject(context, identifier);
+    if (object != nullptr && (object->kind & GraphicsKind) != 0)
+        return static_cast<GraphicsContext *>(object);
+    context.report(NoGraphics);
+    return nullptr;
 }
 
 } // namespace
@@ -208,7 +222,7 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
         BufferObject *const buffer = CoreBufferFromId(context, kernel);
         if (buffer == nullptr)
             return;
-        if (buffer->kind != KernelKind)
+        if ((buffer->kind & (KernelKind | StructuringElementKind)) == 0)
             return context.report(NoKernel);
         KernelAttributes &attributes = buffer->kernelAttributes();
         const auto centre = [value](std::int32_t size) { return value == CORE_CENTRE ? middleOf(size) : value; };
@@ -222,6 +236,37 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
         case CORE_KERNEL_CENTRE_Y: attributes.centreY = centre(buffer->sizeY()); break;
         default: context.report(BadSetting);
         }
+    });
+}
+
+CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags)
+{
+    return serveNew("CoreGraphicsAlloc", [&](ThreadContext &context) -> std::shared_ptr<GraphicsContext> {
+        if (systemFromId(system) == nullptr)
+            return refuse(context, BadSystem);
+        if (flags != 0)
+            return refuse(context, BadFlags);
+        return std::make_shared<GraphicsContext>();
+    });
+}
+
+void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value)
+{
+    serve("CoreGraphicsControl", [&](ThreadContext &thread) {
+        GraphicsContext *const graphics = graphicsFromId(thread, context);
+        if (graphics == nullptr)
+            return;
+        if (setting != CORE_DRAWING_VALUE)
+            return thread.report(BadSetting);
+        graphics->drawingValue = value;
+    });
+}
+
+void CoreGraphicsFree(CoreIdentifier context)
+{
+    serve("CoreGraphicsFree", [&](ThreadContext &thread) {
+        if (graphicsFromId(thread, context) != nullptr)
+            unregisterObject(context);
     });
 }
 

@@ -25,7 +25,7 @@ void binarizePixels(const HostBuffer &destination, const HostBuffer &source, Con
 void binarizeBuffer(BufferObject &destination, BufferObject &source, Condition condition, double low, double high)
 {
     BufferObject *const buffers[] = {&destination, &source};
-    for (PieceIterator pieces({{Shown::Own, Shown::Unpacked}}, buffers); pieces.next(); pieces.store(false))
+    for (PieceIterator pieces({{Shown::Own, Shown::Unpacked}}, buffers); pieces.next(); pieces.store(Conversion::Wrap))
         binarizePixels(pieces[0], pieces[1], condition, low, high);
     destination.markModified();
 }

@@ -32,6 +32,7 @@ HostBuffer layOut(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, 
     piece.sizeY = sizeY;
     piece.type = type;
     piece.wholeDepth = static_cast<std::uint8_t>(depthOf(type));
+    piece.wholeSizeX = sizeX;
     piece.pitchBytes = (std::ptrdiff_t{sizeX} * depthOf(type) + 511) / 512 * 64;
     return piece;
 }
@@ -81,6 +82,22 @@ BufferObject::BufferObject(const BufferObject &parent, std::int32_t band, std::i
       parent_(parent.identifier)
 {
     initKernelAttributes();
+}
+
+BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind)
+{
+    for (std::int32_t index = 0; index < piece.bands; ++index)
+        bands_.push_back(piece.band(index));
+    initKernelAttributes();
+}
+
+HostBuffer BufferObject::allBands() const
+{
+    HostBuffer result = band(0);
+    result.bands = bands();
+    if (bands() > 1)
+        result.bandBytes = band(1).address - band(0).address;
+    return result;
 }
 
 void BufferObject::initKernelAttributes()

@@ -34,9 +34,13 @@ public:
     {
     }
 
+    // A buffer over the pixels of a piece, which somebody else keeps alive.
+    explicit BufferObject(const HostBuffer &piece);
+
     BufferObject *asBuffer() override { return this; }
 
     const HostBuffer &band(std::int32_t index) const { return bands_[static_cast<std::size_t>(index)]; }
+    HostBuffer allBands() const;
     std::int32_t bands() const { return static_cast<std::int32_t>(bands_.size()); }
     std::int32_t sizeX() const { return band(0).sizeX; }
     std::int32_t sizeY() const { return band(0).sizeY; }

@@ -10,10 +10,10 @@ namespace {
 
 // Runs work(destination piece, source piece) over two buffers and marks the destination.
 template <class Work>
-void overPieces(const WalkRule &rule, BufferObject &destination, BufferObject &source, bool clamp, Work work)
+void overPieces(const WalkRule &rule, BufferObject &destination, BufferObject &source, Conversion storing, Work work)
 {
     BufferObject *const buffers[] = {&destination, &source};
-    for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(clamp))
+    for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(storing))
         work(pieces[0], pieces[1]);
     destination.markModified();
 }
@@ -34,13 +34,13 @@ void transform(const HostBuffer &destination, const HostBuffer &source, Formula 
 
 // destination = Formula(source, constant), the constant being a pixel of the destination's type.
 template <class Formula>
-void withConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)
+void withConstant(const HostBuffer &destination, const HostBuffer &source, double constant, Saturation saturation)
 {
     visitStores(
-        clamp,
-        [&]<class Store, class D, class S> {
+        storingBy(saturation),
+        [&]<Conversion storing, class D, class S> {
             forEachPixel<D>(
-                destination, [](S value, D c) { return Formula::template apply<Store, D>(value, c); },
+                destination, [](S value, D c) { return Formula::template apply<storing, D>(value, c); },
                 rowsOf<S>(source), Constant<D>{narrowConstant<D>(constant)});
         },
         destination.type, source.type);
@@ -53,14 +53,16 @@ using Bits = std::conditional_t<std::is_floating_point_v<T>, std::int32_t, T>;
 template <class Formula>
 void bitwise(BufferObject &destination, BufferObject &source, Formula formula)
 {
-    overPieces(bitwiseRule(destination), destination, source, false, [&](const HostBuffer &to, const HostBuffer &from) {
-        if (isBinary(to.type))
-            forEachBitWord(to, formula, from);
-        else
-            transform(to, from, [formula]<class D, class S>(S value) {
-                return static_cast<D>(formula(static_cast<std::uint32_t>(Wrap::store<Bits<S>>(value))));
-            });
-    });
+    overPieces(bitwiseRule(destination), destination, source, Conversion::Wrap,
+               [&](const HostBuffer &to, const HostBuffer &from) {
+                   if (isBinary(to.type))
+                       forEachBitWord(to, formula, from);
+                   else
+                       transform(to, from, [formula]<class D, class S>(S value) {
+                           return static_cast<D>(
+                               formula(static_cast<std::uint32_t>(toPixel<Conversion::Wrap, Bits<S>>(value))));
+                       });
+               });
 }
 
 } // namespace
@@ -68,7 +70,9 @@ void bitwise(BufferObject &destination, BufferObject &source, Formula formula)
 void copyBuffer(BufferObject &destination, BufferObject &source, Conversion conversion)
 {
     // The copy itself converts: the source's pixels need no detour through another type.
-    overPieces(WalkRule::all(Shown::Own), destination, source, false,
+    if (isBinary(destination.type()))
+        conversion = Conversion::Wrap;
+    overPieces(WalkRule::all(Shown::Own), destination, source, Conversion::Wrap,
                [&](const HostBuffer &to, const HostBuffer &from) { copyPixels(to, from, conversion); });
 }
 
@@ -93,7 +97,7 @@ void andWithConstant(BufferObject &destination, BufferObject &source, double con
 
 void negateBuffer(BufferObject &destination, BufferObject &source)
 {
-    overPieces(Arithmetic, destination, source, false, [](const HostBuffer &to, const HostBuffer &from) {
+    overPieces(Arithmetic, destination, source, Conversion::Wrap, [](const HostBuffer &to, const HostBuffer &from) {
         transform(to, from, []<class D, class S>(S value) {
             if constexpr (std::is_floating_point_v<S>)
                 return -value;
@@ -103,16 +107,16 @@ void negateBuffer(BufferObject &destination, BufferObject &source)
     });
 }
 
-void multiplyByConstant(BufferObject &destination, BufferObject &source, double constant, bool clamp)
+void multiplyByConstant(BufferObject &destination, BufferObject &source, double constant, Saturation saturation)
 {
-    overPieces(Arithmetic, destination, source, clamp, [=](const HostBuffer &to, const HostBuffer &from) {
-        withConstant<Multiply>(to, from, constant, clamp);
-    });
+    overPieces(
+        Arithmetic, destination, source, storingBy(saturation),
+        [=](const HostBuffer &to, const HostBuffer &from) { withConstant<Multiply>(to, from, constant, saturation); });
 }
 
 void divideByConstant(BufferObject &destination, BufferObject &source, double constant)
 {
-    overPieces(Arithmetic, destination, source, false, [=](const HostBuffer &to, const HostBuffer &from) {
+    overPieces(Arithmetic, destination, source, Conversion::Wrap, [=](const HostBuffer &to, const HostBuffer &from) {
         visitOneKind(
             [&]<class D, class S> {
                 const D divisor = narrowConstant<D>(constant);
@@ -131,14 +135,17 @@ void divideByConstant(BufferObject &destination, BufferObject &source, double co
 template <class Formula>
 void shift(BufferObject &destination, BufferObject &source, Formula formula)
 {
-    overPieces(WalkRule::all(Shown::Unpacked), destination, source, false,
+    overPieces(WalkRule::all(Shown::Unpacked), destination, source, Conversion::Wrap,
                [formula](const HostBuffer &to, const HostBuffer &from) {
                    visitPixelType(to.type, [&]<class D> {
                        visitPixelType(from.type, [&]<class S> {
                            using Narrow = std::conditional_t<std::is_signed_v<S>, std::int32_t, std::uint32_t>;
                            using Integer = std::conditional_t<anyFloat<D, S>, std::int64_t, Narrow>;
                            forEachPixel<D>(
-                               to, [formula](S value) { return static_cast<D>(formula(Wrap::store<Integer>(value))); },
+                               to,
+                               [formula](S value) {
+                                   return static_cast<D>(formula(toPixel<Conversion::Wrap, Integer>(value)));
+                               },
                                rowsOf<S>(from));
                        });
                    });
@@ -155,14 +162,14 @@ void shiftRight(BufferObject &destination, BufferObject &source, std::int32_t bi
     shift(destination, source, [bits = std::min(bits, 31)](auto value) { return value >> bits; });
 }
 
-void addConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)
+void addConstant(const HostBuffer &destination, const HostBuffer &source, double constant, Saturation saturation)
 {
-    withConstant<Add>(destination, source, constant, clamp);
+    withConstant<Add>(destination, source, constant, saturation);
 }
 
-void subtractConstant(const HostBuffer &destination, const HostBuffer &source, double constant, bool clamp)
+void subtractConstant(const HostBuffer &destination, const HostBuffer &source, double constant, Saturation saturation)
 {
-    withConstant<Subtract>(destination, source, constant, clamp);
+    withConstant<Subtract>(destination, source, constant, saturation);
 }
 
 } // namespace pelx

@@ -14,16 +14,19 @@ void clipBuffer(BufferObject &destination, BufferObject &source, Condition condi
         writeHigh = writeLow;
 
     BufferObject *const buffers[] = {&destination, &source};
-    for (PieceIterator pieces(WalkRule::all(Shown::Unpacked), buffers); pieces.next(); pieces.store(false))
+    for (PieceIterator pieces(WalkRule::all(Shown::Unpacked), buffers); pieces.next(); pieces.store(Conversion::Wrap))
         visitPixelType(pieces[0].type, [&]<class D> {
             visitPixelType(pieces[1].type, [&]<class S> {
                 const S lowest = pixelsBetween<S>(low, std::numeric_limits<double>::infinity()).first;
-                const D below = Nearest::store<D>(writeLow), above = Nearest::store<D>(writeHigh);
+                const D below = toPixel<Conversion::Nearest, D>(writeLow),
+                        above = toPixel<Conversion::Nearest, D>(writeHigh);
                 visitCondition<S>(condition, low, high, [&](auto admits) {
                     forEachPixel<D>(
                         pieces[0],
                         [=](S pixel) {
-                            return !admits(pixel) ? Nearest::store<D>(pixel) : pixel < lowest ? below : above;
+                            return !admits(pixel)   ? toPixel<Conversion::Nearest, D>(pixel)
+                                   : pixel < lowest ? below
+                                                    : above;
                         },
                         rowsOf<S>(pieces[1]));
                 });

@@ -1,4 +1,4 @@
-// A piece of a buffer: a rectangle of pixels of one band, as kernels see it.
+// A piece of a buffer: a rectangle of pixels of one band, or of all, as kernels see it.
 #pragma once
 
 #include "core/pixel_type.h"
@@ -29,11 +29,22 @@ struct HostBuffer {
     PixelType type = PixelType::U8;
     std::uint8_t bitOffset = 0;  // of packed 1-bit pixels: the bit of that word
     std::uint8_t wholeDepth = 8; // depth of the buffer that this piece stands for; the piece may be converted
+    std::int32_t wholeSizeX = 0; // width of the images' common area, with a border that is skipped
     std::uint32_t attributes = SimdAllowed;
     Margins around; // of a part of a larger image: the pixels that lie beyond it and may be read, too
     const KernelAttributes *kernelAttributes = nullptr; // how a kernel buffer is applied
+    std::int32_t bands = 1;
+    std::ptrdiff_t bandBytes = 0; // from one band to the next
 
     int depth() const { return depthOf(type); }
+
+    HostBuffer band(std::int32_t index) const
+    {
+        HostBuffer result = *this;
+        result.address += index * bandBytes;
+        result.bands = 1;
+        return result;
+    }
 
     // The rectangle that starts at (x, y) and lies inside this piece, or around it as far as there are pixels.
     HostBuffer part(std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height) const

@@ -69,7 +69,7 @@ template <class S>
 std::uint32_t entryOf(S pixel)
 {
     if constexpr (std::is_floating_point_v<S>)
-        return Clamp::store<std::uint32_t>(pixel);
+        return toPixel<Conversion::Clamp, std::uint32_t>(pixel);
     else
         return static_cast<std::make_unsigned_t<S>>(pixel);
 }
@@ -105,7 +105,7 @@ void mapThroughTable(BufferObject &destination, BufferObject &source, BufferObje
     const std::int32_t reachable = depth < 32 ? std::min(table.sizeX(), 1 << depth) : table.sizeX();
     const WorkPiece entries = makeWorkPiece(destination.system(), reachable, 1, unpackedOf(destination.type()));
 
-    for (std::int32_t band = -1; pieces.next(); pieces.store(false)) {
+    for (std::int32_t band = -1; pieces.next(); pieces.store(Conversion::Wrap)) {
         if (band != pieces.band()) {
             band = pieces.band();
             copyPixels(entries.piece, table.band(std::min(band, table.bands() - 1)), Conversion::Nearest);

@@ -28,12 +28,15 @@ struct Surroundings {
     enum class Border : std::uint8_t {
         Repeated, // the nearest pixel stands for those beyond the image
         Constant, // a value does
-        Skipped   // pixels whose neighbourhood doesn't lie inside the piece are left as they are
+        Skipped,  // pixels whose neighbourhood doesn't lie inside the images are left as they are
+        Missing   // nothing does: `around` of each source piece tells how far there are any, which may be further than
+                  // `reach`
     };
 
     Margins reach; // how far the operation reads beyond the pixel that it computes
     Border border = Border::Repeated;
-    std::int32_t value = 0;
+    double value = 0;   // cut down to the source's pixel type; around a source that is shown as Truth the byte itself
+    bool alone = false; // the images' common area ends like an image: nothing around it is read
 
     // Of an operation with a neighbourhood of that size.
     static constexpr Surroundings of(std::int32_t sizeX, std::int32_t sizeY, const KernelAttributes &kernel)
@@ -43,7 +46,7 @@ struct Surroundings {
                 skipped                                     ? Border::Skipped
                 : kernel.overscan == CORE_OVERSCAN_CONSTANT ? Border::Constant
                                                             : Border::Repeated,
-                kernel.overscanValue};
+                static_cast<double>(kernel.overscanValue)};
     }
 };
 

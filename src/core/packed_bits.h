@@ -1,94 +1,75 @@
-// Rows of packed 1-bit pixels: 32 to a word, the lowest bit first, starting at any bit.
+// Rows of packed 1-bit pixels as words: 32 pixels to a word, the first one in the lowest bit, wherever the row starts
+// in its own words. Only the two functions that come first know about bit offsets and about the words at the ends of a
+// row.
 #pragma once
 
 #include "core/host_buffer.h"
 
 #include <algorithm>
 #include <array>
+#include <emmintrin.h>
+#include <utility>
 
 namespace pelx {
 
-// One row, read or written 32 pixels at a time. No word outside the row is touched, and no bit beside it changes.
-class BitRow {
-public:
-    BitRow(const HostBuffer &piece, std::int32_t y)
-        : words_(reinterpret_cast<std::uint32_t *>(piece.address + y * piece.pitchBytes)), offset_(piece.bitOffset),
-          end_(piece.bitOffset + std::int64_t{piece.sizeX})
-    {
-    }
+// A row takes (sizeX + 31) / 32 words; the bits behind its end may hold anything. No word outside the row is touched,
+// and no bit beside it changes.
+void readBits(std::uint32_t *words, const HostBuffer &piece, std::int32_t y);
+void writeBits(const HostBuffer &piece, std::int32_t y, const std::uint32_t *words);
 
-    // Pixels x to x + 31, the first in the lowest bit; those behind the row's end read as 0 or as neighbours' pixels.
-    std::uint32_t read(std::int64_t x) const
-    {
-        const std::int64_t bit = offset_ + x, word = bit >> 5;
-        const int shift = static_cast<int>(bit & 31);
-        const std::uint32_t low = words_[word] >> shift;
-        const bool needsNext = shift != 0 && (word + 1) * 32 < end_;
-        return needsNext ? low | words_[word + 1] << (32 - shift) : low;
-    }
+// What the loops below hold at once.
+constexpr std::int32_t BitRun = 2048;
+using BitWords = std::array<std::uint32_t, BitRun / 32>;
 
-    // Writes the first `count` (1 to 32) of 32 pixels.
-    void write(std::int64_t x, int count, std::uint32_t pixels) const
-    {
-        const std::int64_t bit = offset_ + x, word = bit >> 5;
-        const int shift = static_cast<int>(bit & 31);
-        if (count == 32 && shift == 0) { // most words of most images
-            words_[word] = pixels;
-            return;
-        }
-        const std::uint32_t mask = count == 32 ? ~0u : (1u << count) - 1;
-        merge(words_[word], pixels << shift, mask << shift);
-        if (shift + count > 32)
-            merge(words_[word + 1], pixels >> (32 - shift), mask >> (32 - shift));
-    }
-
-private:
-    static void merge(std::uint32_t &word, std::uint32_t pixels, std::uint32_t mask)
-    {
-        word = (word & ~mask) | (pixels & mask);
-    }
-
-    std::uint32_t *words_;
-    std::int32_t offset_;
-    std::int64_t end_;
-};
+// Calls visitor(x, y, length) for every run of a piece.
+template <class Visitor>
+void forEachBitRun(const HostBuffer &piece, Visitor visitor)
+{
+    for (std::int32_t y = 0; y < piece.sizeY; ++y)
+        for (std::int32_t x = 0; x < piece.sizeX; x += BitRun)
+            visitor(x, y, std::min(BitRun, piece.sizeX - x));
+}
 
 // Writes formula(words...) into every pixel of a packed destination; a word holds 32 pixels of each operand. The
 // destination may be one of the operands, but must not overlap one in any other way.
 template <class Formula, class... Pieces>
 void forEachBitWord(const HostBuffer &destination, Formula formula, const Pieces &...operands)
 {
-    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-        const BitRow result(destination, y);
-        for (std::int64_t x = 0; x < destination.sizeX; x += 32) {
-            const int count = static_cast<int>(std::min<std::int64_t>(32, destination.sizeX - x));
-            result.write(x, count, formula(BitRow(operands, y).read(x)...));
+    forEachBitRun(destination, [&](std::int32_t x, std::int32_t y, std::int32_t length) {
+        BitWords result;
+        std::array<BitWords, sizeof...(Pieces)> words;
+        [[maybe_unused]] std::size_t operand = 0;
+        (readBits(words[operand++].data(), operands.part(x, y, length, 1), 0), ...);
+        const std::int32_t count = (length + 31) / 32;
+        [&]<std::size_t... k>(std::index_sequence<k...>)
+        {
+            for (std::int32_t word = 0; word < count; ++word)
+                result[static_cast<std::size_t>(word)] = formula(words[k][static_cast<std::size_t>(word)]...);
         }
-    }
+        (std::index_sequence_for<Pieces...>{});
+        writeBits(destination.part(x, y, length, 1), 0, result.data());
+    });
 }
 
 // Writes into each packed pixel whether admits(the source's pixel) holds.
 template <class S, class Predicate>
 void packPixels(const HostBuffer &destination, const HostBuffer &source, Predicate admits)
 {
-    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-        const S *const pixels = reinterpret_cast<const S *>(source.address + y * source.pitchBytes);
-        const BitRow result(destination, y);
-        for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
-            std::array<std::uint64_t, 4> answers{}; // a byte for each pixel, 0 or 1
-            const auto answer = [&, bytes = reinterpret_cast<std::uint8_t *>(answers.data())](int count) {
-                for (int bit = 0; bit < count; ++bit)
-                    bytes[bit] = admits(pixels[x + bit]);
-            };
-            const int count = std::min(32, destination.sizeX - x);
-            count == 32 ? answer(32) : answer(count); // a known count lets the compiler vectorise
-            std::uint32_t word = 0;
-            for (int part = 0; part < 4; ++part) // the product gathers the lowest bits of eight bytes in the top one
-                word |= static_cast<std::uint32_t>(answers[static_cast<std::size_t>(part)] * 0x0102040810204080 >> 56)
-                        << 8 * part;
-            result.write(x, count, word);
-        }
-    }
+    forEachBitRun(destination, [&](std::int32_t x, std::int32_t y, std::int32_t length) {
+        const S *const pixels = reinterpret_cast<const S *>(source.address + y * source.pitchBytes) + x;
+        alignas(16) std::array<std::uint8_t, BitRun> answers; // 0 or 255
+        for (std::int32_t k = 0; k < length; ++k)
+            answers[static_cast<std::size_t>(k)] = admits(pixels[k]) ? 0xFF : 0;
+        BitWords words;
+        const auto sixteen = [&](std::int32_t first) {
+            return _mm_movemask_epi8(
+                _mm_load_si128(reinterpret_cast<const __m128i *>(answers.data() + static_cast<std::size_t>(first))));
+        };
+        for (std::int32_t k = 0; k < length; k += 32)
+            words[static_cast<std::size_t>(k / 32)] =
+                static_cast<std::uint32_t>(sixteen(k)) | static_cast<std::uint32_t>(sixteen(k + 16)) << 16;
+        writeBits(destination.part(x, y, length, 1), 0, words.data());
+    });
 }
 
 } // namespace pelx

@@ -23,25 +23,29 @@ std::array<PixelType, 4> shownTypes(const WalkRule &rule, std::span<const PixelT
             deepest = std::max(deepest, depthOf(types[k]));
         }
 
+    const auto typeOf = [&](std::size_t k) {
+        switch (rule.shown[k]) {
+        case Shown::Packed: return PixelType::Binary;
+        case Shown::Truth: return PixelType::U8;
+        case Shown::Unpacked: return unpackedOf(types[k]);
+        default: break;
+        }
+        if (!alike(k))
+            return types[k];
+        if (anyFloat)
+            return PixelType::F32;
+        if (rule.shown[k] == Shown::Uniform)
+            return *pixelTypeFromWord(static_cast<std::uint32_t>(deepest) | typeFlagsOf(types[k == 0 ? 0 : 1]));
+        if (any32)
+            return isInteger32(types[k]) ? types[k] : PixelType::S32;
+        if (isBinary(types[k]))
+            return deepest == 16 ? PixelType::U16 : PixelType::U8;
+        return types[k];
+    };
     std::array<PixelType, 4> shown{};
-    for (std::size_t k = 0; k < types.size(); ++k) {
-        if (rule.shown[k] == Shown::Packed)
-            shown[k] = PixelType::Binary;
-        else if (rule.shown[k] == Shown::Unpacked)
-            shown[k] = unpackedOf(types[k]);
-        else if (!alike(k))
-            shown[k] = types[k];
-        else if (anyFloat)
-            shown[k] = PixelType::F32;
-        else if (rule.shown[k] == Shown::Uniform)
-            shown[k] = *pixelTypeFromWord(static_cast<std::uint32_t>(deepest) | typeFlagsOf(types[k == 0 ? 0 : 1]));
-        else if (any32)
-            shown[k] = isInteger32(types[k]) ? types[k] : PixelType::S32;
-        else if (isBinary(types[k]))
-            shown[k] = deepest == 16 ? PixelType::U16 : PixelType::U8;
-        else
-            shown[k] = types[k];
-    }
+    for (std::size_t k = types.size(); k-- > 0;) // the sources before the destinations, which may follow the first one
+        shown[k] =
+            rule.shown[k] == Shown::AsSource && rule.destinations < types.size() ? shown[rule.destinations] : typeOf(k);
     return shown;
 }
 
@@ -61,45 +65,54 @@ Margins smallerOf(const Margins &a, const Margins &b)
 } // namespace
 
 PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const> buffers)
-    : count_(buffers.size()), surroundings_(rule.surroundings)
+    : count_(buffers.size()), destinations_(std::min<std::size_t>(rule.destinations, count_)),
+      surroundings_(rule.surroundings), partly_(rule.partly)
 {
     std::array<PixelType, 4> types{};
+    SystemObject *system = nullptr; // that of the first image does the work
     sizeX_ = sizeY_ = bands_ = std::numeric_limits<std::int32_t>::max();
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
         operand.buffer = buffers[k];
         operand.shown = rule.shown[k];
+        if (buffers[k] == nullptr)
+            continue;
         types[k] = buffers[k]->type();
-        if (isFixed(operand))
+        if (system == nullptr)
+            system = &buffers[k]->system();
+        if (!operand.walked())
             continue;
         sizeX_ = std::min(sizeX_, buffers[k]->sizeX());
         sizeY_ = std::min(sizeY_, buffers[k]->sizeY());
         bands_ = std::min(bands_, buffers[k]->bands());
     }
+    wholeSizeX_ = sizeX_;
     const Margins &reach = surroundings_.reach;
     if (surroundings_.border == Surroundings::Border::Skipped) {
+        surroundings_.alone = false;
         left_ = reach.left;
         top_ = reach.top;
         sizeX_ -= reach.across();
         sizeY_ -= reach.down();
     }
-    if (sizeX_ <= 0 || sizeY_ <= 0) {
+    if (system == nullptr || sizeX_ <= 0 || sizeY_ <= 0) {
         bands_ = 0;
         return;
     }
 
-    SystemObject &system = buffers[0]->system();
+    for (Operand &source : sources())
+        if (source.walked())
+            readFromCopyIfSpoilt(source);
     const auto shown = shownTypes(rule, {types.data(), count_});
     std::array<bool, 4> converted{};
     std::ptrdiff_t convertedRow = 0;
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
-        if (isFixed(operand))
+        if (!operand.walked())
             continue;
-        if (k > 0 && !isFixed(operands_[0]))
-            readFromCopyIfSpoilt(operand);
-        converted[k] =
-            shown[k] != types[k] || &operand.buffer->system() != &system || (k > 0 && surroundingsMustBeMade(operand));
+        const bool isSource = k >= destinations_;
+        converted[k] = shown[k] != types[k] || &operand.buffer->system() != system ||
+                       (isSource && (operand.shown == Shown::Truth || surroundingsMustBeMade(operand)));
         if (converted[k])
             convertedRow += std::ptrdiff_t{sizeX_} * std::max(depthOf(shown[k]), 8) / 8;
     }
@@ -115,37 +128,44 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
     }
     for (std::size_t k = 0; k < count_; ++k)
         if (converted[k]) {
-            const Margins around = k > 0 ? reach : Margins{};
+            const Margins around = k >= destinations_ ? reach : Margins{};
             operands_[k].converted =
-                makeWorkPiece(system, startOf(around) + sizeX_ + around.right, rows_ + around.down(), shown[k]);
+                makeWorkPiece(*system, startOf(around) + sizeX_ + around.right, rows_ + around.down(), shown[k]);
             operands_[k].converted.piece.wholeDepth = static_cast<std::uint8_t>(depthOf(types[k]));
         }
     row_ = -rows_;
+}
+
+// How far there are pixels around a part of a source that starts at that row of the area.
+Margins PieceIterator::aroundOf(const HostBuffer &pixels, std::int32_t row) const
+{
+    return surroundings_.alone ? Margins{0, row, 0, sizeY_ - row - pixels.sizeY} : pixels.around;
 }
 
 // What the walk reads of a band: its part of the common area, and what there is around that.
 HostBuffer PieceIterator::readArea(const HostBuffer &band) const
 {
     const HostBuffer area = band.part(left_, top_, sizeX_, sizeY_);
-    return area.grown(smallerOf(surroundings_.reach, area.around));
+    return area.grown(smallerOf(surroundings_.reach, aroundOf(area, 0)));
 }
 
-// A source that shares memory with the destination in any way but pixel for pixel is read from a copy: the
-// destination's first rows would spoil its last ones.
+// A source that shares memory with a destination in any way but pixel for pixel is read from a copy: the destination's
+// first rows would spoil its last ones.
 void PieceIterator::readFromCopyIfSpoilt(Operand &source)
 {
-    const BufferObject &destination = *operands_[0].buffer;
-    bool spoilt = false;
-    for (std::int32_t written = 0; written < bands_; ++written)
-        for (std::int32_t read = 0; read < bands_; ++read) {
-            const HostBuffer &to = destination.band(written), &from = source.buffer->band(read);
-            spoilt |= !(written == read && samePixels(to, from)) &&
-                      overlap(to.part(left_, top_, sizeX_, sizeY_), readArea(from));
-        }
-    if (!spoilt)
+    SystemObject *system = nullptr;
+    for (const Operand &destination : destinations())
+        for (std::int32_t written = 0; destination.walked() && written < bands_; ++written)
+            for (std::int32_t read = 0; read < bands_; ++read) {
+                const HostBuffer &to = destination.buffer->band(written), &from = source.buffer->band(read);
+                if (!(written == read && samePixels(to, from)) &&
+                    overlap(to.part(left_, top_, sizeX_, sizeY_), readArea(from)))
+                    system = &destination.buffer->system();
+            }
+    if (system == nullptr)
         return;
     const HostBuffer area = readArea(source.buffer->band(0));
-    const BufferObject copy(destination.system(), bands_, area.sizeX, area.sizeY, area.type);
+    const BufferObject copy(*system, bands_, area.sizeX, area.sizeY, area.type);
     for (std::int32_t band = 0; band < bands_; ++band)
         copyPixels(copy.band(band), readArea(source.buffer->band(band)));
     // The same pixels have the same places in it.
@@ -156,15 +176,18 @@ void PieceIterator::readFromCopyIfSpoilt(Operand &source)
 }
 
 // Whether pieces of a source need memory of their own because of what lies around them: where pixels are missing, and
-// where the destination is the source, so that its last rows would lie beside results.
-bool PieceIterator::surroundingsMustBeMade(const Operand &source) const
+// where a destination is the source, so that its last rows would lie beside results.
+bool PieceIterator::surroundingsMustBeMade(const Operand &source)
 {
     const Margins &reach = surroundings_.reach;
     const HostBuffer &band = source.buffer->band(0);
-    const Margins there = band.part(left_, top_, sizeX_, sizeY_).around;
-    return there.left < reach.left || there.top < reach.top || there.right < reach.right ||
-           there.bottom < reach.bottom ||
-           (reach.across() + reach.down() > 0 && samePixels(band, operands_[0].buffer->band(0)));
+    const Margins there = aroundOf(band.part(left_, top_, sizeX_, sizeY_), 0);
+    const bool missing =
+        there.left < reach.left || there.top < reach.top || there.right < reach.right || there.bottom < reach.bottom;
+    return (missing && surroundings_.border != Surroundings::Border::Missing) ||
+           (reach.across() + reach.down() > 0 && std::ranges::any_of(destinations(), [&](const Operand &destination) {
+                return destination.walked() && samePixels(band, destination.buffer->band(0));
+            }));
 }
 
 bool PieceIterator::next()
@@ -177,23 +200,31 @@ bool PieceIterator::next()
     if (band_ >= bands_)
         return false;
 
+    const Margins &reach = surroundings_.reach;
     const std::int32_t height = std::min(rows_, sizeY_ - row_);
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
-        if (isFixed(operand)) {
+        if (operand.buffer == nullptr)
+            continue;
+        if (!operand.walked()) {
             operand.piece = operand.buffer->band(std::min(band_, operand.buffer->bands() - 1));
             continue;
         }
         operand.pixels = operand.buffer->band(band_).part(left_, top_ + row_, sizeX_, height);
+        operand.pixels.around = aroundOf(operand.pixels, row_);
         if (operand.converted.memory == nullptr) {
             operand.piece = operand.pixels;
-        } else if (k == 0) {
+        } else if (k < destinations_) {
             operand.piece = operand.converted.piece.part(0, 0, sizeX_, height);
+            if (partly_)
+                copyPixels(operand.piece, operand.pixels);
         } else {
-            const Margins &reach = surroundings_.reach;
             operand.piece = operand.converted.piece.part(startOf(reach), reach.top, sizeX_, height);
             load(operand);
+            const bool madeUp = surroundings_.border != Surroundings::Border::Missing;
+            operand.piece.around = madeUp ? reach : smallerOf(reach, operand.pixels.around);
         }
+        operand.piece.wholeSizeX = wholeSizeX_;
     }
     return true;
 }
@@ -201,11 +232,11 @@ bool PieceIterator::next()
 // Brings the pixels of a source into its work piece, and those around it.
 void PieceIterator::load(const Operand &source) const
 {
-    const auto &[reach, border, value] = surroundings_;
+    const Margins &reach = surroundings_.reach;
     const HostBuffer piece = source.piece.grown(reach);
 
-    // The first rows are the last ones of the strip before. They can't be read again where the destination is the
-    // source: there they are overwritten.
+    // The first rows are the last ones of the strip before. They can't be read again where a destination is the source:
+    // there they are overwritten.
     const std::int32_t kept = row_ > 0 ? reach.down() : 0;
     if (kept > 0)
         copyPixels(piece.part(0, 0, piece.sizeX, kept), piece.part(0, rows_, piece.sizeX, kept));
@@ -218,11 +249,21 @@ void PieceIterator::load(const Operand &source) const
     const std::int32_t left = reach.left - there.left, right = piece.sizeX - (reach.right - there.right);
     copyPixels(rows.part(left, 0, right - left, rows.sizeY),
                source.pixels.part(-there.left, first - reach.top, right - left, rows.sizeY),
-               source.shown == Shown::AlikeMask ? Conversion::Mask : Conversion::Wrap);
+               source.shown == Shown::Truth       ? Conversion::Truth
+               : source.shown == Shown::AlikeMask ? Conversion::Mask
+                                                  : Conversion::Wrap);
+    if (surroundings_.border == Surroundings::Border::Missing)
+        return;
 
     // Beyond the image: column by column, then row by row.
-    const auto makeUp = [&, constant = border == Surroundings::Border::Constant,
-                         beyond = value](const HostBuffer &line, const HostBuffer &nearest) {
+    const PixelType own = source.pixels.type;
+    double beyond = surroundings_.value;
+    if (source.shown != Shown::Truth)
+        beyond = narrowConstant(own, beyond);
+    if (source.shown == Shown::AlikeMask && isBinary(own) && !isFloat(piece.type))
+        beyond = -beyond; // all ones
+    const auto makeUp = [&, constant = surroundings_.border == Surroundings::Border::Constant](
+                            const HostBuffer &line, const HostBuffer &nearest) {
         constant ? fillPixels(line, beyond) : copyPixels(line, nearest);
     };
     const auto column = [&](std::int32_t x) { return rows.part(x, 0, 1, rows.sizeY); };
@@ -237,11 +278,11 @@ void PieceIterator::load(const Operand &source) const
         makeUp(row(y), row(y - 1));
 }
 
-void PieceIterator::store(bool clamp)
+void PieceIterator::store(Conversion conversion)
 {
-    const Operand &destination = operands_[0];
-    if (destination.converted.memory != nullptr)
-        copyPixels(destination.pixels, destination.piece, clamp ? Conversion::Clamp : Conversion::Wrap);
+    for (const Operand &destination : destinations())
+        if (destination.walked() && destination.converted.memory != nullptr)
+            copyPixels(destination.pixels, destination.piece, conversion);
 }
 
 } // namespace pelx

@@ -1,6 +1,7 @@
 // Copying and filling of pixels.
 #include "core/pixel_copy.h"
 
+#include "core/binarize.h"
 #include "core/packed_bits.h"
 #include "core/pixel_loop.h"
 
@@ -10,13 +11,13 @@ namespace pelx {
 
 namespace {
 
-template <class Store>
+template <Conversion conversion>
 void convert(const HostBuffer &destination, const HostBuffer &source)
 {
     visitPixelType(destination.type, [&]<class D> {
         visitPixelType(source.type, [&]<class S> {
             forEachPixel<D>(
-                destination, [](S value) { return Store::template store<D>(value); }, rowsOf<S>(source));
+                destination, [](S value) { return toPixel<conversion, D>(value); }, rowsOf<S>(source));
         });
     });
 }
@@ -30,22 +31,47 @@ void copyRows(const HostBuffer &destination, const HostBuffer &source)
         std::memcpy(destination.address + y * destination.pitchBytes, source.address + y * source.pitchBytes, bytes);
 }
 
+void packNumbers(const HostBuffer &destination, const HostBuffer &source, Conversion conversion)
+{
+    visitPixelType(source.type, [&]<class S> {
+        if (conversion == Conversion::Clamp)
+            packPixels<S>(destination, source, [](S pixel) { return pixel >= S{1}; });
+        else if (conversion == Conversion::Nearest && std::is_floating_point_v<S>)
+            packPixels<S>(destination, source, [](S pixel) { return static_cast<double>(pixel) > 0.5; });
+        else if (conversion == Conversion::Nearest)
+            packPixels<S>(destination, source, [](S pixel) { return pixel > S{0}; });
+        else
+            packPixels<S>(destination, source, [](S pixel) { return pixel != S{0}; });
+    });
+}
+
+// Eight packed pixels as bytes, 0 and 1.
+constexpr auto UnpackedBytes = [] {
+    std::array<std::uint64_t, 256> result{};
+    for (std::uint64_t packed = 0; packed < result.size(); ++packed)
+        for (std::uint64_t bit = 0; bit < 8; ++bit)
+            result[packed] |= (packed >> bit & 1) << 8 * bit;
+    return result;
+}();
+
 void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool allOnes)
 {
-    visitPixelType(destination.type, [&]<class D> {
-        const auto rows = rowsOf<D>(destination);
-        const D one = allOnes ? AllOnes<D> : D{1};
-        for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-            D *const pixels = rows.row(y);
-            for (std::int32_t x = 0; x < destination.sizeX; x += 32) {
-                const auto unpack = [=, word = BitRow(source, y).read(x)](int count) {
-                    for (int bit = 0; bit < count; ++bit)
-                        pixels[x + bit] = (word >> bit & 1) != 0 ? one : D{0};
-                };
-                const int count = std::min(32, destination.sizeX - x);
-                count == 32 ? unpack(32) : unpack(count); // a known count lets the compiler vectorise
-            }
-        }
+    forEachBitRun(destination, [&](std::int32_t x, std::int32_t y, std::int32_t length) {
+        BitWords words;
+        readBits(words.data(), source.part(x, y, length, 1), 0);
+        std::array<std::uint64_t, BitRun / 8> unpacked;
+        const std::int32_t count = (length + 7) / 8;
+        for (std::int32_t k = 0; k < count; ++k)
+            unpacked[static_cast<std::size_t>(k)] =
+                UnpackedBytes[words[static_cast<std::size_t>(k / 4)] >> k % 4 * 8 & 0xFF];
+        const auto *const bytes = reinterpret_cast<const std::uint8_t *>(unpacked.data());
+        visitPixelBits(destination.type, [&]<class D> {
+            D *const pixels = rowsOf<D>(destination).row(y) + x;
+            if (std::is_integral_v<D> && allOnes)
+                std::transform(bytes, bytes + length, pixels, [](std::uint8_t bit) { return static_cast<D>(0 - bit); });
+            else
+                std::transform(bytes, bytes + length, pixels, [](std::uint8_t bit) { return static_cast<D>(bit); });
+        });
     });
 }
 
@@ -61,17 +87,19 @@ void copyPixels(const HostBuffer &destination, const HostBuffer &source, Convers
         forEachBitWord(
             to, [](std::uint32_t pixels) { return pixels; }, from);
     else if (isBinary(to.type))
-        visitPixelType(from.type, [&]<class S> { packPixels<S>(to, from, [](S pixel) { return pixel != S{0}; }); });
+        packNumbers(to, from, conversion);
     else if (isBinary(from.type))
-        unpackPixels(to, from, conversion == Conversion::Mask);
+        unpackPixels(to, from, conversion == Conversion::Mask || conversion == Conversion::Truth);
+    else if (conversion == Conversion::Truth)
+        binarizePixels(to, from, Condition::NotEqual, 0);
     else if (to.type == from.type)
         copyRows(to, from);
     else if (conversion == Conversion::Clamp)
-        convert<Clamp>(to, from);
+        convert<Conversion::Clamp>(to, from);
     else if (conversion == Conversion::Nearest)
-        convert<Nearest>(to, from);
+        convert<Conversion::Nearest>(to, from);
     else
-        convert<Wrap>(to, from);
+        convert<Conversion::Wrap>(to, from);
 }
 
 void fillPixels(const HostBuffer &destination, double value)

@@ -1,5 +1,5 @@
 // The formulas of arithmetic: what becomes of the pixels a and b. One text serves every combination of pixel types;
-// `Store` says whether a result that the destination can't hold wraps around or is clamped. Each formula computes in
+// `storing` says whether a result that the destination can't hold wraps around or is clamped. Each formula computes in
 // the narrowest type that holds its exact result.
 #pragma once
 
@@ -20,70 +20,70 @@ using Sum = std::conditional_t<anyFloat<T...>, float,
 
 // destination = a + b
 struct Add {
-    template <class Store, class D, class A, class B>
+    template <Conversion storing, class D, class A, class B>
     static constexpr D apply(A a, B b)
     {
         if constexpr (anyFloat<D, A, B>) {
-            return Store::template store<D>(a + b);
-        } else if constexpr (std::is_same_v<Store, Wrap>) {
+            return toPixel<storing, D>(a + b);
+        } else if constexpr (storing == Conversion::Wrap) {
             return static_cast<D>(static_cast<std::uint32_t>(a) + static_cast<std::uint32_t>(b));
         } else if constexpr (std::is_same_v<A, B> && std::is_same_v<A, D> && std::is_unsigned_v<D>) {
             const D sum = static_cast<D>(a + b); // smaller than a when it wrapped; no wider lanes are needed
             return sum < a ? std::numeric_limits<D>::max() : sum;
         } else {
-            return Store::template store<D>(static_cast<Sum<A, B>>(Sum<A, B>{a} + Sum<A, B>{b}));
+            return toPixel<storing, D>(static_cast<Sum<A, B>>(Sum<A, B>{a} + Sum<A, B>{b}));
         }
     }
 };
 
 // destination = a - b
 struct Subtract {
-    template <class Store, class D, class A, class B>
+    template <Conversion storing, class D, class A, class B>
     static constexpr D apply(A a, B b)
     {
         if constexpr (anyFloat<D, A, B>)
-            return Store::template store<D>(a - b);
-        else if constexpr (std::is_same_v<Store, Wrap>)
+            return toPixel<storing, D>(a - b);
+        else if constexpr (storing == Conversion::Wrap)
             return static_cast<D>(static_cast<std::uint32_t>(a) - static_cast<std::uint32_t>(b));
         else if constexpr (std::is_same_v<A, B> && std::is_same_v<A, D> && std::is_unsigned_v<D>)
             return static_cast<D>(std::max(a, b) - b);
         else
-            return Store::template store<D>(static_cast<Sum<A, B>>(Sum<A, B>{a} - Sum<A, B>{b}));
+            return toPixel<storing, D>(static_cast<Sum<A, B>>(Sum<A, B>{a} - Sum<A, B>{b}));
     }
 };
 
 // destination = a x b
 struct Multiply {
-    template <class Store, class D, class A, class B>
+    template <Conversion storing, class D, class A, class B>
     static constexpr D apply(A a, B b)
     {
         if constexpr (anyFloat<D, A, B>) {
-            return Store::template store<D>(a * b);
-        } else if constexpr (std::is_same_v<Store, Wrap>) {
+            return toPixel<storing, D>(a * b);
+        } else if constexpr (storing == Conversion::Wrap) {
             return static_cast<D>(static_cast<std::uint32_t>(a) * static_cast<std::uint32_t>(b));
         } else if constexpr (widest<A, B> == 4) {
             // Doubles are exact within 32 bits; what lies beyond is clamped anyway.
-            return Store::template store<D>(static_cast<double>(a) * static_cast<double>(b));
+            return toPixel<storing, D>(static_cast<double>(a) * static_cast<double>(b));
         } else {
             constexpr bool bothUnsigned = std::is_unsigned_v<A> && std::is_unsigned_v<B>;
             using Wide = std::conditional_t<bothUnsigned, std::uint32_t, std::int32_t>;
             using Narrow = std::conditional_t<bothUnsigned, std::uint16_t, std::int16_t>;
             using Product = std::conditional_t<widest<A, B> == 1, Narrow, Wide>;
-            return Store::template store<D>(static_cast<Product>(static_cast<Wide>(a) * static_cast<Wide>(b)));
+            return toPixel<storing, D>(static_cast<Product>(static_cast<Wide>(a) * static_cast<Wide>(b)));
         }
     }
 };
 
 // destination = | a - b |
 struct AbsoluteDifference {
-    template <class Store, class D, class A, class B>
+    template <Conversion storing, class D, class A, class B>
     static constexpr D apply(A a, B b)
     {
         if constexpr (std::is_same_v<A, B> && std::is_same_v<A, D> && std::is_unsigned_v<D>) {
             return static_cast<D>(std::max(a, b) - std::min(a, b));
         } else {
             const auto difference = static_cast<Sum<A, B>>(Sum<A, B>{a} - Sum<A, B>{b});
-            return Store::template store<D>(difference >= 0 ? difference : static_cast<Sum<A, B>>(-difference));
+            return toPixel<storing, D>(difference >= 0 ? difference : static_cast<Sum<A, B>>(-difference));
         }
     }
 };
@@ -96,7 +96,7 @@ using Common =
 
 // The smaller and the larger of two operands; b when they are alike or can't be compared. The low bits are kept.
 struct Minimum {
-    template <class Store, class D, class A, class B>
+    template <Conversion storing, class D, class A, class B>
     static constexpr D apply(A a, B b)
     {
         const Common<A, B> x = static_cast<Common<A, B>>(a), y = static_cast<Common<A, B>>(b);
@@ -104,7 +104,7 @@ struct Minimum {
     }
 };
 struct Maximum {
-    template <class Store, class D, class A, class B>
+    template <Conversion storing, class D, class A, class B>
     static constexpr D apply(A a, B b)
     {
         const Common<A, B> x = static_cast<Common<A, B>>(a), y = static_cast<Common<A, B>>(b);
@@ -128,32 +128,32 @@ struct Divide {
     }
 };
 
-// Calls the visitor with the store rule and the C++ types of the destination and its sources. Wrapping results have the
+// Calls the visitor with Wrap or Clamp and the C++ types of the destination and its sources. Wrapping results have the
 // same bits in signed and unsigned pixels, so that they need one loop for both.
 template <class Visitor, class... Types>
-void visitStores(bool clamp, Visitor &&visitor, PixelType destination, Types... sources)
+void visitStores(Conversion storing, Visitor &&visitor, PixelType destination, Types... sources)
 {
-    if (clamp)
-        visitOneKind([&]<class D, class... S> { visitor.template operator()<Clamp, D, S...>(); }, destination,
-                     sources...);
+    if (storing == Conversion::Clamp)
+        visitOneKind([&]<class D, class... S> { visitor.template operator()<Conversion::Clamp, D, S...>(); },
+                     destination, sources...);
     else
         visitOneKind(
             [&]<class D, class... S> {
                 if constexpr (!std::is_signed_v<D> || std::is_floating_point_v<D>)
-                    visitor.template operator()<Wrap, D, S...>();
+                    visitor.template operator()<Conversion::Wrap, D, S...>();
             },
             unsignedOf(destination), sources...);
 }
 
 // destination = Formula(a, b) for all pixels.
 template <class Formula>
-void combineImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, bool clamp)
+void combineImages(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, Conversion storing)
 {
     visitStores(
-        clamp,
-        [&]<class Store, class D, class A, class B> {
+        storing,
+        [&]<Conversion rule, class D, class A, class B> {
             forEachPixel<D>(
-                destination, [](A x, B y) { return Formula::template apply<Store, D>(x, y); }, rowsOf<A>(a),
+                destination, [](A x, B y) { return Formula::template apply<rule, D>(x, y); }, rowsOf<A>(a),
                 rowsOf<B>(b));
         },
         destination.type, a.type, b.type);

@@ -1,9 +1,10 @@
 // The one loop behind all operations that treat every pixel alone: destination = formula(operands), row by row.
 #pragma once
 
-#include "core/host_buffer.h"
+#include "core/pixel_copy.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace pelx {
@@ -50,62 +51,45 @@ void forEachPixel(const HostBuffer &destination, Formula formula, Operands... op
         row(rows.row(y), operands.row(y)...);
 }
 
-// --- How a result goes into a pixel that may be too narrow for it ---
-
-// Wraps around: keeps the low bits. Of floating-point results the integer part.
-struct Wrap {
-    template <class T, class Result>
-    static constexpr T store(Result result)
-    {
-        if constexpr (std::is_floating_point_v<Result> && !std::is_floating_point_v<T>)
-            return static_cast<T>(TruncateToInt(result));
-        else
-            return static_cast<T>(result);
+// A result as a pixel of type T, which may be too narrow for it. The limits are constants of the type: that is what
+// makes the loops fast.
+template <Conversion conversion, class T, class Result>
+constexpr T toPixel(Result result)
+{
+    static_assert(conversion == Conversion::Wrap || conversion == Conversion::Clamp ||
+                  conversion == Conversion::Nearest);
+    using Limits = std::numeric_limits<T>;
+    if constexpr (std::is_floating_point_v<Result> && std::is_integral_v<T> && conversion == Conversion::Nearest) {
+        // No vector instruction rounds and narrows. But beside a number with no bits left for fractions the sum is
+        // rounded, and its low bits are the integer. Single precision can't hold the limits of 32-bit integers.
+        using Number = std::conditional_t<sizeof(T) == 4, double, Result>;
+        using Bits = std::conditional_t<sizeof(Number) == 8, std::uint64_t, std::uint32_t>;
+        constexpr auto wholeNumbers = static_cast<Number>(Bits{3} << (std::numeric_limits<Number>::digits - 2));
+        constexpr Number lowest = Limits::lowest(), highest = Limits::max();
+        const Number number = result;
+        const Number clamped = number > highest ? highest : number < lowest ? lowest : number == number ? number : 0;
+        return static_cast<T>(std::bit_cast<Bits>(clamped + wholeNumbers));
+    } else if constexpr (std::is_floating_point_v<Result> && conversion == Conversion::Clamp) {
+        // Written so that NaN passes both comparisons: a float pixel keeps it, an integer pixel becomes 0.
+        using Limit = std::conditional_t<std::is_integral_v<T> && sizeof(T) == 4, double, Result>;
+        constexpr Limit lowest = Limits::lowest(), highest = Limits::max();
+        return result > highest  ? Limits::max()
+               : result < lowest ? Limits::lowest()
+                                 : toPixel<Conversion::Wrap, T>(result);
+    } else if constexpr (std::is_integral_v<Result> && std::is_integral_v<T> && conversion != Conversion::Wrap) {
+        // Limits beyond the result's own range never bind and can't be written in its type.
+        constexpr bool reachesBelow = std::cmp_less(std::numeric_limits<Result>::min(), Limits::min());
+        constexpr bool reachesAbove = std::cmp_greater(std::numeric_limits<Result>::max(), Limits::max());
+        if constexpr (reachesBelow)
+            result = std::max(result, static_cast<Result>(Limits::min()));
+        if constexpr (reachesAbove)
+            result = std::min(result, static_cast<Result>(Limits::max()));
+        return static_cast<T>(result);
+    } else if constexpr (std::is_floating_point_v<Result> && std::is_integral_v<T>) {
+        return static_cast<T>(TruncateToInt(result));
+    } else {
+        return static_cast<T>(result);
     }
-};
-
-// Clamps to what the pixel can hold. The limits are constants of the type: that is what makes the loops fast.
-struct Clamp {
-    template <class T, class Result>
-    static constexpr T store(Result result)
-    {
-        if constexpr (std::is_floating_point_v<Result>) {
-            // Written so that NaN passes both comparisons: a float pixel keeps it, an integer pixel becomes 0.
-            // Single precision can't hold the limits of 32-bit integers.
-            using Limit = std::conditional_t<std::is_integral_v<T> && sizeof(T) == 4, double, Result>;
-            constexpr Limit lowest = std::numeric_limits<T>::lowest(), highest = std::numeric_limits<T>::max();
-            return result > highest  ? std::numeric_limits<T>::max()
-                   : result < lowest ? std::numeric_limits<T>::lowest()
-                                     : Wrap::store<T>(result);
-        } else if constexpr (std::is_floating_point_v<T>) {
-            return static_cast<T>(result);
-        } else {
-            // Limits beyond the result's own range never bind and can't be written in its type.
-            constexpr bool reachesBelow =
-                std::cmp_less(std::numeric_limits<Result>::min(), std::numeric_limits<T>::min());
-            constexpr bool reachesAbove =
-                std::cmp_greater(std::numeric_limits<Result>::max(), std::numeric_limits<T>::max());
-            if constexpr (reachesBelow)
-                result = std::max(result, static_cast<Result>(std::numeric_limits<T>::min()));
-            if constexpr (reachesAbove)
-                result = std::min(result, static_cast<Result>(std::numeric_limits<T>::max()));
-            return static_cast<T>(result);
-        }
-    }
-};
-
-// Rounds to the nearest integer, then clamps. Float pixels take any value as it is.
-struct Nearest {
-    template <class T, class Value>
-    static constexpr T store(Value value)
-    {
-        if constexpr (std::is_floating_point_v<T>)
-            return static_cast<T>(value);
-        else if constexpr (std::is_floating_point_v<Value>)
-            return Clamp::store<T>(std::nearbyint(static_cast<double>(value)));
-        else
-            return Clamp::store<T>(value);
-    }
-};
+}
 
 } // namespace pelx

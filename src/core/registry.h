@@ -9,6 +9,9 @@ namespace pelx {
 constexpr std::uint64_t ImageKind = 0x4;
 constexpr std::uint64_t LookUpTableKind = 0x40000;
 constexpr std::uint64_t KernelKind = 0x400000;
+constexpr std::uint64_t GraphicsKind = 0x1000000;
+constexpr std::uint64_t StructuringElementKind = 0x8000000;
+constexpr std::uint64_t MatrixKind = 0x10000000;
 
 class BufferObject;
 

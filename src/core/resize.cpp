@@ -4,6 +4,7 @@
 #include "core/cubic_weight.h"
 #include "core/pixel_copy.h"
 #include "core/pixel_loop.h"
+#include "core/readable_source.h"
 
 #include <span>
 
@@ -45,7 +46,8 @@ private:
     void add(double position, double weight)
     {
         if (weight != 0) // 0 times infinity is no number
-            shares_.push_back({std::clamp(Clamp::store<std::int32_t>(position), 0, sourceSize_ - 1), weight});
+            shares_.push_back(
+                {std::clamp(toPixel<Conversion::Clamp, std::int32_t>(position), 0, sourceSize_ - 1), weight});
     }
 
     std::int32_t sourceSize_;
@@ -61,7 +63,7 @@ Axis::Axis(std::int32_t sourceSize, std::int32_t room, double scale, Interpolati
         interpolation = scale < 1 ? Interpolation::Average : Interpolation::Bicubic;
     // The result has the pixels whose centres lie in the scaled source.
     const double scaledSize = std::ceil(exactly(sourceSize * scale) - 0.5);
-    const std::int32_t size = std::clamp(Clamp::store<std::int32_t>(scaledSize), 1, room);
+    const std::int32_t size = std::clamp(toPixel<Conversion::Clamp, std::int32_t>(scaledSize), 1, room);
     for (std::int32_t x = 0; x < size; ++x) {
         addShares(x, scale, interpolation);
         ends_.push_back(shares_.size());
@@ -129,26 +131,9 @@ void addColumns(const HostBuffer &result, std::span<const double> sums, const Ax
             double sum = -0.0;
             for (const Share &share : columns.shares(x))
                 sum += share.weight * sums[static_cast<std::size_t>(share.pixel)];
-            to[x] = Nearest::store<D>(sum / (columns.totalWeight(x) * totalOfRows));
+            to[x] = toPixel<Conversion::Nearest, D>(sum / (columns.totalWeight(x) * totalOfRows));
         }
     });
-}
-
-// A copy of the source where the loops above can't read it while they write: packed, on another system, or overlapped
-// by the destination. Else null.
-std::unique_ptr<BufferObject> copyToRead(const BufferObject &source, const BufferObject &destination)
-{
-    bool needed = isBinary(source.type()) || &source.system() != &destination.system();
-    for (std::int32_t read = 0; read < source.bands(); ++read)
-        for (std::int32_t written = 0; written < destination.bands(); ++written)
-            needed |= overlap(source.band(read), destination.band(written));
-    if (!needed)
-        return nullptr;
-    auto copy = std::make_unique<BufferObject>(destination.system(), source.bands(), source.sizeX(), source.sizeY(),
-                                               unpackedOf(source.type()));
-    for (std::int32_t band = 0; band < source.bands(); ++band)
-        copyPixels(copy->band(band), source.band(band));
-    return copy;
 }
 
 } // namespace
@@ -158,11 +143,11 @@ void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX
 {
     const Axis columns(source.sizeX(), destination.sizeX(), scaleX, interpolation);
     const Axis rows(source.sizeY(), destination.sizeY(), scaleY, interpolation);
-    const auto copy = copyToRead(source, destination);
-    const BufferObject &from = copy != nullptr ? *copy : source;
+    const ReadableSource from(source, destination, unpackedOf(source.type()), ReadableSource::Reach::WholeImage);
     const bool nearest = interpolation == Interpolation::Nearest;
-    const WorkPiece row =
-        makeWorkPiece(destination.system(), columns.size(), 1, nearest ? from.type() : unpackedOf(destination.type()));
+    const WorkPiece row = makeWorkPiece(destination.system(), columns.size(), 1,
+                                        unpackedOf(nearest ? source.type() : destination.type()));
+    const Conversion conversion = isBinary(destination.type()) ? Conversion::Wrap : Conversion::Nearest;
     std::vector<double> sums(static_cast<std::size_t>(source.sizeX()));
 
     for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
@@ -175,7 +160,7 @@ void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX
                 addRows(sums, from.band(band), rows.shares(y));
                 addColumns(row.piece, sums, columns, rows.totalWeight(y));
             }
-            copyPixels(destination.band(band).part(0, y, columns.size(), 1), row.piece, Conversion::Nearest);
+            copyPixels(destination.band(band).part(0, y, columns.size(), 1), row.piece, conversion);
         }
     }
     destination.markModified();

@@ -16,7 +16,7 @@ namespace pelx::pim {
 
 namespace {
 
-std::uint32_t levelOf(double value) { return Clamp::store<std::uint32_t>(value); }
+std::uint32_t levelOf(double value) { return toPixel<Conversion::Clamp, std::uint32_t>(value); }
 
 // Tells what becomes of each grey level.
 class Remapping {
@@ -108,7 +108,7 @@ std::unique_ptr<BufferObject> makeTable(BufferObject &band, Equalization wanted,
     visitPixelBits(table->type(), [&]<class T> {
         T *const entry = rowsOf<T>(table->band(0)).row(0);
         for (std::int32_t level = 0; level < entries; ++level)
-            entry[level] = Clamp::store<T>(remapping.next(static_cast<std::uint32_t>(level)));
+            entry[level] = toPixel<Conversion::Clamp, T>(remapping.next(static_cast<std::uint32_t>(level)));
     });
     return table;
 }

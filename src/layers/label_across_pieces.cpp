@@ -16,8 +16,8 @@ namespace pelx::pim {
 
 namespace {
 
-constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t> labelPiece{
-    0x801005, {{Shown::Unpacked, Shown::Own, Shown::Fixed}}, Store::Plain, DispatchLabel, {1, 0, 2, 3}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t> labelPiece{
+    0x801005, {{Shown::Unpacked, Shown::Own, Shown::Fixed}}, Conversion::Wrap, DispatchLabel, {1, 0, 2, 3}};
 
 constexpr Failure TooManyRegions{30, 1, "the image has more regions than the destination's pixel type has labels"};
 constexpr Failure NoTableMemory{8, 4, "there isn't enough memory to number the regions of the whole image"};
@@ -134,7 +134,7 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
             seams.startBand();
         }
         labelPiece.onPiece(piece, pieces[1], pieces[2], control);
-        pieces.store(false);
+        pieces.store(Conversion::Wrap);
         if (next > highestLabel(destination.type())) {
             currentThread().report(TooManyRegions);
             break;

@@ -9,16 +9,10 @@
 
 namespace pelx::pim {
 
-// How a piece goes back into its buffer when it had to be converted.
-enum class Store : std::uint8_t {
-    Plain,     // values that the buffer can't hold wrap around
-    Saturated, // they are clamped when one of the operation's words asks for saturation
-    Clamped    // they are clamped
-};
-
-// One elementary operation, as a row of a table. Operands are images (BufferObject &, or BufferObject * for one that
-// may be missing), constants (double) and words (std::int32_t); a dispatcher receives the current piece in place of an
-// image.
+// One elementary operation, as a row of a table that is called like a function. Operands are images (BufferObject &, or
+// BufferObject * for one that may be missing), the destinations first; constants (double), words (std::int32_t),
+// whether results are clamped (Saturation), and a pointer to plain settings. A dispatcher receives the current piece in
+// place of an image.
 template <class... Operands>
 struct PieceLayer {
     template <class T>
@@ -27,96 +21,113 @@ struct PieceLayer {
 
     std::uint32_t code; // names the operation in records
     WalkRule rule;
-    Store storing;
-    void (*dispatch)(const HostBuffer &, PieceOf<Operands>...);
-    // For each position of the record the operand that stands there; 0 is the destination.
-    std::array<std::uint8_t, sizeof...(Operands) + 1> order;
+    Conversion storing; // how results come home; Saturation::On clamps them
+    void (*dispatch)(PieceOf<Operands>...);
+    std::array<std::uint8_t, sizeof...(Operands)> order; // the operand at each position of the record; 0 is the first
 
-    // Layer A.
-    void overPieces(BufferObject &destination, Operands... operands) const
-    {
-        overPieces(rule, destination, operands...);
-    }
+    // Layer A. Marks the destinations as changed.
+    void operator()(Operands... operands) const { (*this)(rule, operands...); }
 
-    // The same where the way to show the buffers follows from their types.
-    void overPieces(const WalkRule &walkRule, BufferObject &destination, Operands... operands) const
+    // The same where the way to show the buffers follows from their types or settings.
+    void operator()(const WalkRule &walkRule, Operands... operands) const
     {
-        std::array<BufferObject *, sizeof...(Operands) + 1> buffers{&destination};
-        std::size_t count = 1;
+        std::array<BufferObject *, (isImage<Operands> + ...)> buffers{};
+        std::size_t count = 0;
         (addBuffer(buffers, count, operands), ...);
-        const bool clamp =
-            storing == Store::Clamped || (storing == Store::Saturated && (asksForSaturation(operands) || ...));
-        for (PieceIterator pieces(walkRule, {buffers.data(), count}); pieces.next(); pieces.store(clamp)) {
-            std::size_t source = 0;
+        const Conversion conversion = (asksForSaturation(operands) || ...) ? Conversion::Clamp : storing;
+        for (PieceIterator pieces(walkRule, buffers); pieces.next(); pieces.store(conversion)) {
+            std::size_t image = 0;
             // Braces: the pieces must be taken from left to right.
-            const std::tuple<PieceOf<Operands>...> current{pieceOf<Operands>(pieces, source, operands)...};
-            std::apply([&](auto &&...operand) { onPiece(pieces[0], operand...); }, current);
+            const std::tuple<PieceOf<Operands>...> current{pieceOf<Operands>(pieces, image, operands)...};
+            std::apply([&](auto &&...operand) { onPiece(operand...); }, current);
         }
-        destination.markModified();
+        for (BufferObject *const destination : std::span(buffers).first(walkRule.destinations))
+            if (destination != nullptr)
+                destination->markModified();
     }
 
-    // Layer B.
-    void onPiece(const HostBuffer &destination, PieceOf<Operands>... operands) const
+    // Layer B: on the system of the first image that isn't missing.
+    void onPiece(PieceOf<Operands>... operands) const
     {
-        if (destination.system->isHost())
-            return dispatch(destination, operands...);
-        const std::array<Argument, sizeof...(Operands) + 1> parameters{argumentOf(destination),
-                                                                       argumentOf(operands)...};
+        SystemObject *system = nullptr;
+        ((system = system != nullptr ? system : systemOf(operands)), ...);
+        if (system == nullptr || system->isHost())
+            return dispatch(operands...);
+        const std::array<Argument, sizeof...(Operands)> parameters{argumentOf(operands)...};
         CallObject record;
         record.functionCode = code;
         record.context = &currentThread();
         for (const std::uint8_t parameter : order)
             record.add(parameters[parameter]);
-        destination.system->receive(record);
+        system->receive(record);
     }
 
     // What the receiving system does with such a record.
     void serve(const CallObject &record) const
     {
-        std::array<const Argument *, sizeof...(Operands) + 1> parameters{};
+        std::array<const Argument *, sizeof...(Operands)> parameters{};
         for (std::size_t position = 0; position < order.size(); ++position)
             parameters[order[position]] = &record.arguments[position];
-        auto next = parameters.begin();
-        const auto take = [&]<class T>(std::type_identity<T>) -> T { return valueOf<T>(**++next); };
+        std::size_t next = 0;
+        const auto take = [&]<class T>(std::type_identity<T>) -> T { return valueOf<T>(*parameters[next++]); };
         const std::tuple<PieceOf<Operands>...> operands{take(std::type_identity<PieceOf<Operands>>{})...};
-        std::apply([&](auto &&...operand) { dispatch(*parameters[0]->piece, operand...); }, operands);
+        std::apply([&](auto &&...operand) { dispatch(operand...); }, operands);
     }
 
 private:
+    template <class T>
+    static constexpr std::size_t isImage = std::is_same_v<T, BufferObject &> || std::is_same_v<T, BufferObject *>;
+
     template <class Buffers, class T>
     static void addBuffer(Buffers &buffers, std::size_t &count, T &operand)
     {
         if constexpr (std::is_same_v<T, BufferObject>)
             buffers[count++] = &operand;
         else if constexpr (std::is_same_v<T, BufferObject *>)
-            if (operand != nullptr)
-                buffers[count++] = operand;
+            buffers[count++] = operand;
     }
 
     template <class T>
     static bool asksForSaturation(const T &operand)
     {
-        if constexpr (std::is_same_v<T, std::int32_t>)
-            return (operand & 0x2000) != 0;
+        if constexpr (std::is_same_v<T, Saturation>)
+            return operand == Saturation::On;
         else
             return false;
     }
 
     template <class Operand, class T>
-    static PieceOf<Operand> pieceOf(PieceIterator &pieces, std::size_t &source, T &operand)
+    static PieceOf<Operand> pieceOf(PieceIterator &pieces, std::size_t &image, T &operand)
     {
         if constexpr (std::is_same_v<T, BufferObject>)
-            return pieces[++source];
+            return pieces[image++];
         else if constexpr (std::is_same_v<T, BufferObject *>)
-            return operand != nullptr ? &pieces[++source] : nullptr;
+            return operand != nullptr ? &pieces[image++] : (++image, nullptr);
         else
             return operand;
+    }
+
+    template <class T>
+    static SystemObject *systemOf(const T &operand)
+    {
+        if constexpr (std::is_same_v<T, HostBuffer>)
+            return operand.system;
+        else if constexpr (std::is_same_v<T, const HostBuffer *>)
+            return operand != nullptr ? operand->system : nullptr;
+        else
+            return nullptr;
     }
 
     static Argument argumentOf(const HostBuffer &piece) { return Argument::of(&piece); }
     static Argument argumentOf(const HostBuffer *piece) { return Argument::of(piece); }
     static Argument argumentOf(double value) { return Argument::of(value); }
     static Argument argumentOf(std::int32_t value) { return Argument::of(value); }
+    static Argument argumentOf(Saturation value) { return Argument::of(static_cast<std::int32_t>(value)); }
+    template <class Settings>
+    static Argument argumentOf(const Settings *settings)
+    {
+        return Argument::memory(const_cast<Settings *>(settings));
+    }
 
     template <class T>
     static T valueOf(const Argument &argument)
@@ -125,6 +136,8 @@ private:
             return *argument.piece;
         else if constexpr (std::is_same_v<T, const HostBuffer *>)
             return argument.piece;
+        else if constexpr (std::is_pointer_v<T>)
+            return static_cast<T>(argument.pointer);
         else if constexpr (std::is_same_v<T, double>)
             return argument.number;
         else

@@ -10,27 +10,28 @@ namespace pelx::pim {
 namespace {
 
 // A result stands beside every piece of the images.
-constexpr WalkRule OneImage{{Shown::Fixed, Shown::Alike}},
+constexpr WalkRule OneImage{{Shown::Fixed, Shown::Alike, Shown::Truth}},
     TwoImages{{Shown::Fixed, Shown::AlikeMask, Shown::AlikeMask}},
-    TwoBitImages{{Shown::Fixed, Shown::Packed, Shown::Packed}}, ImageAndMask{{Shown::Fixed, Shown::Alike, Shown::Own}},
-    ImageAndDeepMask{{Shown::Fixed, Shown::Alike, Shown::Packed}};
+    TwoBitImages{{Shown::Fixed, Shown::Packed, Shown::Packed}};
 
+// Their own walks choose the rules.
 using Word = std::int32_t;
-constexpr PieceLayer<BufferObject &> histogramLayer{0x801206, OneImage, Store::Plain, DispatchHistogram, {1, 0}};
-constexpr PieceLayer<BufferObject &, BufferObject &> countDifferenceLayer{
-    0x80120A, TwoImages, Store::Plain, SelectCountDifference, {1, 2, 0}};
-constexpr PieceLayer<BufferObject &, Word, Word> projectLayer{
-    0x801207, OneImage, Store::Plain, DispatchProject, {1, 0, 2, 3}};
-constexpr PieceLayer<BufferObject &, BufferObject *, Word, Word, double, double> statLayer{
-    0x80120C, ImageAndMask, Store::Plain, StatDriver, {0, 1, 2, 3, 4, 5, 6}};
-constexpr PieceLayer<BufferObject &, Word, double, double, Word> locateEventLayer{
-    0x801209, OneImage, Store::Plain, DispatchLocateEvent, {1, 0, 2, 3, 4, 5}};
+constexpr PieceLayer<BufferObject &, BufferObject &> histogramLayer{
+    0x801206, {}, Conversion::Wrap, DispatchHistogram, {1, 0}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &> countDifferenceLayer{
+    0x80120A, {}, Conversion::Wrap, SelectCountDifference, {1, 2, 0}};
+constexpr PieceLayer<BufferObject &, BufferObject &, Word, Word> projectLayer{
+    0x801207, {}, Conversion::Wrap, DispatchProject, {1, 0, 2, 3}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject *, Word, Word, double, double> statLayer{
+    0x80120C, {}, Conversion::Wrap, StatDriver, {0, 1, 2, 3, 4, 5, 6}};
+constexpr PieceLayer<BufferObject &, BufferObject &, Word, double, double, Word> locateEventLayer{
+    0x801209, {}, Conversion::Wrap, DispatchLocateEvent, {1, 0, 2, 3, 4, 5}};
 
 // A search for peaks needs its image whole, and leaves most of its destinations as they are.
-constexpr WalkRule IntoOneImage{{Shown::Fixed, Shown::Own}, true},
-    IntoTwoImages{{Shown::Fixed, Shown::Fixed, Shown::Own}, true};
-constexpr PieceLayer<BufferObject *, BufferObject &, Word, Word, double, Word> locatePeak1dLayer{
-    0x80120F, IntoTwoImages, Store::Plain, DispatchLocatePeak1d, {2, 0, 1, 3, 4, 5, 6}};
+constexpr WalkRule IntoRows{
+    .shown = {Shown::Fixed, Shown::Fixed, Shown::Own}, .whole = true, .surroundings = {}, .destinations = 2};
+constexpr PieceLayer<BufferObject &, BufferObject *, BufferObject &, Word, Word, double, Word> locatePeak1dLayer{
+    0x80120F, IntoRows, Conversion::Wrap, DispatchLocatePeak1d, {2, 0, 1, 3, 4, 5, 6}};
 
 // Runs measure(pieces) for every step of a walk whose first buffer is the result. That one is cleared when all memory
 // for the walk is there.
@@ -70,12 +71,9 @@ void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject
                     std::int32_t condition, double low, double high)
 {
     BufferObject *const buffers[] = {&statistics, &source, mask};
-    const bool deep = mask != nullptr && depthOf(mask->type()) != 8;
-    measurePieces(deep ? ImageAndDeepMask : ImageAndMask, std::span(buffers, mask != nullptr ? 3 : 2),
-                  [&](PieceIterator &pieces) {
-                      statLayer.onPiece(pieces[0], pieces[1], mask != nullptr ? &pieces[2] : nullptr, selector,
-                                        condition, low, high);
-                  });
+    measurePieces(OneImage, buffers, [&](PieceIterator &pieces) {
+        statLayer.onPiece(pieces[0], pieces[1], mask != nullptr ? &pieces[2] : nullptr, selector, condition, low, high);
+    });
 }
 
 void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int32_t condition, double low, double high)
@@ -89,8 +87,7 @@ void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int3
 void LocatePeak1dOverPieces(BufferObject &positions, BufferObject *intensities, BufferObject &source,
                             std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control)
 {
-    locatePeak1dLayer.overPieces(intensities != nullptr ? IntoTwoImages : IntoOneImage, positions, intensities, source,
-                                 destinationRow, width, contrast, control);
+    locatePeak1dLayer(positions, intensities, source, destinationRow, width, contrast, control);
 }
 
 bool serveMeasurementRecord(const CallObject &record)

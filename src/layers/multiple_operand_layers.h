@@ -3,21 +3,43 @@
 // further systems get `flag` as it is.
 #pragma once
 
-#include "core/buffer_object.h"
-#include "core/call.h"
+#include "arith/arith.h"
+#include "layers/layer.h"
 
 namespace pelx::pim {
 
-void WeightedSumImagesOverPieces(BufferObject &destination, BufferObject &a, double weightA, BufferObject &b,
-                                 double weightB, double divisor, std::int32_t operation, std::int32_t flag);
-void ScaleOffsetImageOverPieces(BufferObject &destination, BufferObject &source, double scale, double offset,
-                                double divisor, std::int32_t operation, std::int32_t flag);
-void BlendImagesPow2OverPieces(BufferObject &destination, BufferObject &a, double divisor, BufferObject &b,
-                               std::int32_t operation, std::int32_t flag);
-void DiffTimesImageOverPieces(BufferObject &destination, BufferObject &a, BufferObject &b, BufferObject &c,
-                              double divisor, std::int32_t operation, std::int32_t flag);
+constexpr WalkRule OneType = WalkRule::all(Shown::Uniform);
+
+// (a x weightA + b x weightB) / divisor
+inline constexpr PieceLayer<BufferObject &, BufferObject &, double, BufferObject &, double, double, std::int32_t,
+                            std::int32_t>
+    WeightedSumImages{0x800A04, OneType, Conversion::Wrap, DispatchWeightedSumImages, {1, 2, 3, 4, 5, 0, 6, 7}};
+
+// (a x scale + offset) / divisor
+inline constexpr PieceLayer<BufferObject &, BufferObject &, double, double, double, std::int32_t, std::int32_t>
+    ScaleOffsetImage{0x800A03, OneType, Conversion::Wrap, DispatchScaleOffsetImage, {1, 2, 3, 4, 0, 5, 6}};
+
+// b + (a - b) / divisor
+inline constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, double, std::int32_t, std::int32_t>
+    BlendImagesPow2{0x800A02, OneType, Conversion::Wrap, DispatchBlendImagesPow2, {1, 3, 2, 0, 4, 5}};
+
+// (a - b) x c / divisor
+inline constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, double, std::int32_t,
+                            std::int32_t>
+    DiffTimesImage{0x800A01, OneType, Conversion::Wrap, DispatchDiffTimesImage, {1, 2, 3, 4, 0, 5, 6}};
+
+// One of them with the rule for its results that the operation's word asks for.
+template <class Layer>
+Layer storingAsTold(Layer layer, std::int32_t operation)
+{
+    layer.storing = storingBy(static_cast<Saturation>(operation & static_cast<std::int32_t>(Saturation::On)));
+    return layer;
+}
 
 // Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveMultipleOperandRecord(const CallObject &record);
+inline bool serveMultipleOperandRecord(const CallObject &record)
+{
+    return serveOneOf(record, WeightedSumImages, ScaleOffsetImage, BlendImagesPow2, DiffTimesImage);
+}
 
 } // namespace pelx::pim

@@ -21,7 +21,7 @@ constexpr std::uint32_t PublicArithmetic = 0x800822;
 void ServeKernelRecord(const CallObject &record)
 {
     if (record.functionCode == PublicArithmetic)
-        subtractConstant(*record[2].piece, *record[0].piece, record[1].number, false);
+        subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
     else if (!serveArithmeticRecord(record) && !serveMultipleOperandRecord(record) && !serveMeasurementRecord(record) &&
              !serveLabelRecord(record) && !serveConvolutionRecord(record) && !serveTranslationRecord(record))
         record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});

@@ -15,8 +15,8 @@ void translateOnHost(const HostBuffer &destination, const HostBuffer &source, do
 {
     TranslateDriver(destination, source, displacementX, displacementY);
 }
-constexpr PieceLayer<BufferObject &, double, double, std::int32_t> translate{
-    0x2801402, WalkRule::all(Shown::Unpacked), Store::Plain, translateOnHost, {1, 0, 2, 3, 4}};
+constexpr PieceLayer<BufferObject &, BufferObject &, double, double, std::int32_t> translate{
+    0x2801402, WalkRule::all(Shown::Unpacked), Conversion::Wrap, translateOnHost, {1, 0, 2, 3, 4}};
 
 // From the first pixel to the one after the last.
 struct Range {
@@ -71,7 +71,7 @@ void TranslateOverPieces(BufferObject &destination, BufferObject &source, double
         } else {
             WalkRule rule = translate.rule;
             rule.surroundings.reach = {0, 0, x.taps() - 1, y.taps() - 1};
-            translate.overPieces(rule, to, from, -x.sixteenths / 16.0, -y.sixteenths / 16.0, mode);
+            translate(rule, to, from, -x.sixteenths / 16.0, -y.sixteenths / 16.0, mode);
         }
     }
     if ((mode & clear) != 0)

@@ -1,9 +1,9 @@
 // Counting the pixels in which two images differ.
 #include "measure/measure.h"
 
-#include "arith/processor_tier.h"
 #include "core/packed_bits.h"
 #include "core/pixel_loop.h"
+#include "core/processor_tier.h"
 
 #include <bit>
 
@@ -32,13 +32,19 @@ Tier tierFor(const HostBuffer &result, const HostBuffer &a, const HostBuffer &b)
     return fits && !isBinary(a.type) && CanUseMmx(result, sources) ? Tier::Mmx : Tier::Portable;
 }
 
-std::uint32_t differingBits(const BitRow &a, const BitRow &b, std::int32_t sizeX)
+std::uint32_t differingBits(const HostBuffer &a, const HostBuffer &b)
 {
     std::uint32_t count = 0;
-    for (std::int32_t x = 0; x < sizeX; x += 32) {
-        const std::uint32_t bits = a.read(x) ^ b.read(x), beyond = std::max(32 - (sizeX - x), 0);
-        count += static_cast<std::uint32_t>(std::popcount(bits << beyond));
-    }
+    forEachBitRun(a, [&](std::int32_t x, std::int32_t y, std::int32_t length) {
+        BitWords left, right;
+        readBits(left.data(), a.part(x, y, length, 1), 0);
+        readBits(right.data(), b.part(x, y, length, 1), 0);
+        for (std::int32_t k = 0; k < length; k += 32) {
+            const int beyond = std::max(32 - (length - k), 0);
+            const auto word = static_cast<std::size_t>(k / 32);
+            count += static_cast<std::uint32_t>(std::popcount((left[word] ^ right[word]) << beyond));
+        }
+    });
     return count;
 }
 
@@ -48,8 +54,7 @@ void SelectCountDifference(const HostBuffer &result, const HostBuffer &a, const 
 {
     std::uint32_t count = 0;
     if (isBinary(a.type)) {
-        for (std::int32_t y = 0; y < a.sizeY; ++y)
-            count += differingBits(BitRow(a, y), BitRow(b, y), a.sizeX);
+        count = differingBits(a, b);
     } else {
         // A pixel of a 1-bit image beside a deeper one comes as 0 or all ones, whatever the other's sign.
         const bool anyBits = a.wholeDepth == 1 || b.wholeDepth == 1;

@@ -2,10 +2,10 @@
 #include "measure/measure.h"
 #include "measure/result.h"
 
-#include "arith/processor_tier.h"
 #include "core/pixel_condition.h"
 #include "core/pixel_copy.h"
 #include "core/pixel_loop.h"
+#include "core/processor_tier.h"
 
 namespace pelx::pim {
 

@@ -9,7 +9,7 @@ namespace pelx::pim {
 void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source);
 
 // The statistics that a selector asks for, over the pixels that meet a condition (1 to 8), over all (0), or over those
-// under a mask, if there is one: 8-bit or packed pixels of which every one but 0 admits the source's.
+// under a mask, if there is one: bytes of which every one but 0 admits the source's pixel.
 void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBuffer *mask, std::int32_t selector,
                 std::int32_t condition, double low, double high);
 

@@ -1,8 +1,8 @@
 // Sums of the columns or of the rows of an image.
 #include "measure/measure.h"
 
-#include "arith/processor_tier.h"
 #include "core/pixel_loop.h"
+#include "core/processor_tier.h"
 
 #include <array>
 

@@ -50,7 +50,7 @@ std::size_t copyValues(const Entry *entries, std::int32_t count, void *destinati
     // As bytes: reads that follow one another in an array may leave doubles at odd places.
     auto *const bytes = static_cast<std::byte *>(destination);
     for (std::int32_t index = 0; index < count; ++index) {
-        const Value value = Wrap::store<Value>(entries[index]);
+        const Value value = toPixel<Conversion::Wrap, Value>(entries[index]);
         std::memcpy(bytes + static_cast<std::size_t>(index) * sizeof value, &value, sizeof value);
     }
     return static_cast<std::size_t>(count) * sizeof(Value);

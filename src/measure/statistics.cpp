@@ -4,9 +4,6 @@
 
 #include "core/extremes.h"
 #include "core/pixel_condition.h"
-#include "core/pixel_copy.h"
-
-#include <vector>
 
 namespace pelx::pim {
 
@@ -168,31 +165,6 @@ void addStatistics(const HostBuffer &result, const HostBuffer &source, std::uint
     writeRecord(result, record);
 }
 
-// The rows of a mask as bytes, whether it is packed or not.
-class MaskRows {
-public:
-    explicit MaskRows(const HostBuffer &mask)
-        : mask_(mask), unpacked_(isBinary(mask.type) ? static_cast<std::size_t>(mask.sizeX) : 0)
-    {
-    }
-
-    const std::uint8_t *row(std::int32_t y)
-    {
-        if (unpacked_.empty())
-            return rowsOf<const std::uint8_t>(mask_).row(y);
-        HostBuffer bytes;
-        bytes.address = reinterpret_cast<std::byte *>(unpacked_.data());
-        bytes.sizeX = mask_.sizeX;
-        bytes.sizeY = 1;
-        copyPixels(bytes, mask_.part(0, y, mask_.sizeX, 1));
-        return unpacked_.data();
-    }
-
-private:
-    const HostBuffer &mask_;
-    std::vector<std::uint8_t> unpacked_;
-};
-
 } // namespace
 
 void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBuffer *mask, std::int32_t selector,
@@ -204,10 +176,10 @@ void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBu
         };
         if (condition == PIM_ALL_PIXELS)
             return add(NoFilter());
-        if (mask != nullptr) {
-            MaskRows rows(*mask);
-            return add([&](std::int32_t y) { return [row = rows.row(y)](T, std::int32_t x) { return row[x] != 0; }; });
-        }
+        if (mask != nullptr)
+            return add([rows = rowsOf<const std::uint8_t>(*mask)](std::int32_t y) {
+                return [row = rows.row(y)](T, std::int32_t x) { return row[x] != 0; };
+            });
         // The bounds are cut down to the pixel type: 300 acts as 44 among unsigned 8-bit pixels.
         visitCondition<T>(static_cast<Condition>(condition), narrowConstant<T>(low), narrowConstant<T>(high),
                           [&](auto admits) {

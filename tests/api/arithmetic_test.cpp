@@ -71,7 +71,7 @@ Value expected(const Types &types, std::uint32_t word, Value (*formula)(Value, V
     }
     if (isBit(types[0]) && word == PIM_MUL && !saturate && !anyWide)
         return a != 0 && b != 0;
-    if (isBit(types[0]) && word == PIM_ABS_DIFF)
+    if (isBit(types[0]) && word == PIM_ABS_DIFF && !isFloat(types[1]) && !isFloat(types[2]))
         saturate = true; // no difference may wrap around to 0
     if (std::ranges::any_of(types, isFloat)) {
         a = static_cast<float>(a);

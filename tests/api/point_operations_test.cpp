@@ -13,6 +13,8 @@ using test::Value;
 // A value as a pixel of that type: rounded, then clamped.
 Value nearest(std::uint32_t type, Value value)
 {
+    if (type == CORE_ONE_BIT) // a mask survives: 1 unless 0
+        return std::nearbyint(value) != 0;
     return test::clampTo(type, test::isFloat(type) ? value : std::nearbyint(value));
 }
 

@@ -44,7 +44,7 @@ Value wrapTo(std::uint32_t type, Value value)
 Value clampTo(std::uint32_t type, Value value)
 {
     if (type == CORE_ONE_BIT)
-        return value != 0;
+        return value >= 1;
     return visitType(type, [=](auto pixel) {
         using Limits = std::numeric_limits<decltype(pixel)>;
         return std::isnan(value) ? wrapTo(type, value)

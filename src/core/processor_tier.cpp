@@ -1,11 +1,11 @@
 // Choice and recording of the processor tier.
-#include "arith/processor_tier.h"
+#include "core/processor_tier.h"
 
 #include "core/thread_context.h"
 
 #include <algorithm>
 
-namespace pelx::pim {
+namespace pelx {
 
 namespace {
 
@@ -66,4 +66,4 @@ void recordTier(Tier tier)
         currentThread().LastSimdPath = static_cast<std::int32_t>(tier);
 }
 
-} // namespace pelx::pim
+} // namespace pelx

@@ -6,7 +6,7 @@
 
 #include <span>
 
-namespace pelx::pim {
+namespace pelx {
 
 // The values are those that `LastSimdPath` takes.
 enum class Tier : std::int32_t { Portable = 0, Mmx = 0x17, Extended = 0x18 }; // Extended: extended MMX and SSE
@@ -48,4 +48,4 @@ Tier chooseTier(const HostBuffer &destination, std::span<const HostBuffer *const
 // Notes the tier after its kernel has run; the portable one leaves no note.
 void recordTier(Tier tier);
 
-} // namespace pelx::pim
+} // namespace pelx

@@ -1,13 +1,13 @@
-// Reading of kernel buffers.
-#include "convolve/kernel_view.h"
+// Reading of kernels and structuring elements.
+#include "core/kernel_view.h"
 
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
 #include "core/pixel_loop.h"
 
-namespace pelx::pim {
+namespace pelx {
 
-KernelView::KernelView(const HostBuffer &kernel)
+KernelView::KernelView(const HostBuffer &kernel, double absent)
     : sizeX(kernel.sizeX), sizeY(kernel.sizeY), centreX(kernel.kernelAttributes->centreX),
       centreY(kernel.kernelAttributes->centreY), type(kernel.type), factor(kernel.kernelAttributes->factor),
       absolute(kernel.kernelAttributes->absolute == SentinelEnable),
@@ -24,9 +24,9 @@ KernelView::KernelView(const HostBuffer &kernel)
         const auto rows = rowsOf<T>(pixels);
         for (std::int32_t y = 0; y < sizeY; ++y)
             for (std::int32_t x = 0; x < sizeX; ++x)
-                if (const T weight = rows.row(y)[x]; weight != T{0})
-                    taps.push_back({x, y, static_cast<double>(weight)});
+                if (const auto weight = static_cast<double>(rows.row(y)[x]); weight != absent)
+                    taps.push_back({x, y, weight});
     });
 }
 
-} // namespace pelx::pim
+} // namespace pelx
