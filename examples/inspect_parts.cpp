@@ -1,93 +1,11 @@
 // A small inspection program: it draws a noisy picture of parts under uneven light, finds the parts and measures them.
 // Usage: inspect_parts DIRECTORY; the pictures of each step go there.
-#include <pelxim/pelxim.h>
-
-#include <png.h>
+#include "support.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdio>
-#include <cstdlib>
 #include <random>
-#include <string>
-#include <vector>
 
 namespace {
-
-constexpr std::int32_t Width = 640, Height = 480;
-
-// Any error ends the program with its text.
-void check()
-{
-    CoreError error;
-    if (CoreGetError(&error) != 0) {
-        std::fprintf(stderr, "%s\n", error.text);
-        std::exit(EXIT_FAILURE);
-    }
-}
-
-// An image, or another buffer, that frees itself.
-class Buffer {
-public:
-    explicit Buffer(std::int32_t bands = 1, std::uint32_t type = CORE_UNSIGNED_8)
-        : Buffer(CoreBufAllocColor(CORE_HOST_SYSTEM, bands, Width, Height, type, CORE_IMAGE))
-    {
-    }
-    explicit Buffer(CoreIdentifier identifier) : identifier_(identifier) { check(); }
-    ~Buffer() { CoreBufFree(identifier_); }
-    Buffer(const Buffer &) = delete;
-    Buffer &operator=(const Buffer &) = delete;
-    operator CoreIdentifier() const { return identifier_; }
-
-private:
-    CoreIdentifier identifier_;
-};
-
-// A result of measurements.
-class Result {
-public:
-    Result(std::uint32_t kind, std::int32_t entries)
-        : identifier_(PimAllocResult(CORE_HOST_SYSTEM, entries, kind, nullptr)), entries_(entries)
-    {
-        check();
-    }
-    ~Result() { PimFree(identifier_); }
-    Result(const Result &) = delete;
-    Result &operator=(const Result &) = delete;
-    operator CoreIdentifier() const { return identifier_; }
-
-    std::vector<double> read(std::uint32_t what = PIM_ENTRIES) const
-    {
-        std::vector<double> values(static_cast<std::size_t>(entries_));
-        PimGetResult(identifier_, what | PIM_AS_DOUBLE, values.data());
-        check();
-        return values;
-    }
-
-private:
-    CoreIdentifier identifier_;
-    std::int32_t entries_;
-};
-
-// Saves an image of one band, grey, or of three, in colour.
-void save(const Buffer &image, const std::string &path)
-{
-    const auto bands = static_cast<std::size_t>(CoreBufInquire(image, CORE_BANDS));
-    std::vector<std::uint8_t> planes(bands * Width * Height), pixels(planes.size());
-    CoreBufGet2d(image, planes.data());
-    for (std::size_t index = 0; index < pixels.size(); ++index)
-        pixels[index] = planes[index % bands * Width * Height + index / bands];
-
-    png_image file{};
-    file.version = PNG_IMAGE_VERSION;
-    file.width = Width;
-    file.height = Height;
-    file.format = bands == 3 ? PNG_FORMAT_RGB : PNG_FORMAT_GRAY;
-    if (png_image_write_to_file(&file, path.c_str(), 0, pixels.data(), 0, nullptr) == 0) {
-        std::fprintf(stderr, "%s: %s\n", path.c_str(), file.message);
-        std::exit(EXIT_FAILURE);
-    }
-}
 
 // What the camera sees: a table, brighter on the right, with noise, and on it the parts, if any.
 void shoot(const Buffer &image, bool withParts, unsigned seed)
@@ -113,24 +31,6 @@ void shoot(const Buffer &image, bool withParts, unsigned seed)
             pixels.push_back(static_cast<std::uint8_t>(std::clamp(pixel, 0.0, 255.0)));
         }
     CoreBufPut2d(image, pixels.data());
-}
-
-// A colour for each label that can be told from those of its neighbours; black for the background.
-void paint(const Buffer &labels, const Buffer &picture)
-{
-    for (std::int32_t band = 0; band < 3; ++band) {
-        std::uint8_t shares[256] = {};
-        for (int label = 1; label < 256; ++label) {
-            // A step of the golden ratio around the circle of colours never comes near the last few.
-            const double hue = label * 0.618 + band / 3.0;
-            shares[label] = static_cast<std::uint8_t>(140 + 115 * std::cos(2 * M_PI * hue));
-        }
-        const Buffer table(CoreBufAlloc2d(CORE_HOST_SYSTEM, 256, 1, CORE_UNSIGNED_8, CORE_LOOK_UP_TABLE));
-        const Buffer plane(CoreBufChildColor2d(picture, band, 0, 0, Width, Height));
-        CoreBufPut2d(table, shares);
-        PimLutMap(labels, plane, table);
-        check();
-    }
 }
 
 } // namespace

@@ -1,0 +1,39 @@
+// Pictures of what single operations do, each from the same scene. Usage: show_operations DIRECTORY
+#include "support.h"
+
+#include <algorithm>
+
+namespace {
+
+// A dim room: a disc, a ring and a bar on a ground that gets brighter towards the right.
+void drawScene(const Buffer &scene)
+{
+    std::vector<std::uint8_t> pixels;
+    for (int y = 0; y < Height; ++y)
+        for (int x = 0; x < Width; ++x) {
+            const double toDisc = std::hypot(x - 150, y - 170), toRing = std::hypot(x - 420, y - 220);
+            const bool onBar = x > 60 && x < 330 && std::abs(y - x / 4 - 320) < 18;
+            const bool covered = toDisc < 80 || (toRing > 70 && toRing < 130) || onBar;
+            pixels.push_back(static_cast<std::uint8_t>(20 + x / 16 + (covered ? 50 : 0)));
+        }
+    CoreBufPut2d(scene, pixels.data());
+}
+
+void showEqualisation(const Buffer &scene, const std::string &directory)
+{
+    const Buffer bright;
+    PimHistogramEqualize(scene, bright, PIM_EQUALIZE_UNIFORM, 0, 0, 255);
+    save(bright, directory + "/equalised.png");
+}
+
+} // namespace
+
+int main(int count, char **arguments)
+{
+    const std::string directory = count > 1 ? arguments[1] : ".";
+    const Buffer scene;
+    drawScene(scene);
+    save(scene, directory + "/scene.png");
+
+    showEqualisation(scene, directory);
+}
