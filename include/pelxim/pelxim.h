@@ -227,6 +227,19 @@ void PimTranslateUnpack(struct CallObject *call);
 void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control);
 void PimLabelUnpack(struct CallObject *call);
 
+/* --- Segmentation: where one object ends and the next begins ------------------------------------------------------ */
+
+/* How PimDistance measures a way. */
+#define PIM_CHAMFER 1    /* a step to the side is 1 long, one to a corner 4/3; the default */
+#define PIM_CITY_BLOCK 2 /* in steps to the side */
+#define PIM_CHESSBOARD 4 /* in steps of either sort */
+
+/* Writes into each pixel how long the way to the nearest pixel is where the source is 0. Ways stay inside the image.
+ * Fractions are kept in float images only. Distances end at 255, 127 (signed 8-bit), 32767 (both 16-bit types) or
+ * about the highest number of the type, in float images at 16777211; with PIM_CHAMFER at a third of that. */
+void PimDistance(CoreIdentifier source, CoreIdentifier destination, int32_t metric);
+void PimDistanceUnpack(struct CallObject *call);
+
 /* --- Results: where measurements put their numbers -----------------------------------------------------------------
  *
  * A measurement writes into a result object, from which the numbers are read as often as needed. It replaces what the

@@ -7,6 +7,7 @@
 #include "layers/label_across_pieces.h"
 #include "layers/measurement_layers.h"
 #include "layers/multiple_operand_layers.h"
+#include "layers/segmentation_layers.h"
 #include "layers/translation_layer.h"
 
 namespace pelx::pim {
@@ -23,7 +24,8 @@ void ServeKernelRecord(const CallObject &record)
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
     else if (!serveArithmeticRecord(record) && !serveMultipleOperandRecord(record) && !serveMeasurementRecord(record) &&
-             !serveLabelRecord(record) && !serveConvolutionRecord(record) && !serveTranslationRecord(record))
+             !serveLabelRecord(record) && !serveConvolutionRecord(record) && !serveTranslationRecord(record) &&
+             !serveSegmentationRecord(record))
         record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
 }
 

@@ -1,0 +1,32 @@
+// Speed of segmentation.
+#include "bench.h"
+
+#include <cmath>
+
+namespace {
+
+template <class Pixel>
+CoreIdentifier image(Pixel pixelAt)
+{
+    const CoreIdentifier result = bench::randomImage();
+    std::vector<std::uint8_t> pixels;
+    for (std::int32_t y = 0; y < bench::Size; ++y)
+        for (std::int32_t x = 0; x < bench::Size; ++x)
+            pixels.push_back(static_cast<std::uint8_t>(pixelAt(x, y)));
+    CoreBufPut2d(result, pixels.data());
+    return result;
+}
+
+double waves(std::int32_t x, std::int32_t y) { return std::sin(x * 0.03) * std::sin(y * 0.02); }
+
+const CoreIdentifier blobs = image([](std::int32_t x, std::int32_t y) { return waves(x, y) > 0.1; });
+const CoreIdentifier bytes = bench::randomImage(), words = bench::randomImage(CORE_UNSIGNED_16),
+                     floats = bench::randomImage(CORE_FLOAT_32);
+
+const bool registered[] = {
+    bench::inCopies("distance, into 8 bits", 30, [] { PimDistance(blobs, bytes, PIM_CHAMFER); }),
+    bench::inCopies("distance, into 16 bits", 50, [] { PimDistance(blobs, words, PIM_CHAMFER); }),
+    bench::inCopies("distance, into float", 105, [] { PimDistance(blobs, floats, PIM_CHAMFER); }),
+};
+
+} // namespace
