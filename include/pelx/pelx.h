@@ -118,6 +118,9 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
  * identifier, or 0. */
 CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags);
 
+/* The graphics context that is always there; each thread has its own. */
+#define CORE_DEFAULT_GRAPHICS 0xFF0002u
+
 #define CORE_DRAWING_VALUE 5 /* what a drawn pixel becomes */
 
 void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value);

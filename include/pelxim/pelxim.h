@@ -158,6 +158,46 @@ void PimShiftUnpack(struct CallObject *call);
 void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode);
 void PimResizeUnpack(struct CallObject *call);
 
+/* --- Flips, deinterlacing and graphs ------------------------------------------------------------------------------ */
+
+#define PIM_FLIP_TOP_BOTTOM 1u /* the last row comes first */
+#define PIM_FLIP_LEFT_RIGHT 2u /* the last column comes first */
+
+/* Mirrors the common area of two images, or an image in place. Of values that the destination can't hold the low bits
+ * stay. `control` must be PIM_DEFAULT. */
+void PimFlip(CoreIdentifier source, CoreIdentifier destination, uint32_t operation, uint32_t control);
+void PimFlipUnpack(struct CallObject *call);
+
+/* Rebuilds full frames from those of an interlaced camera, whose even and odd rows (field 1 and field 2) were taken at
+ * two moments. The sources are consecutive frames; each gives one destination, or two where it is split. `context` is
+ * one of PIM_DEINTERLACE_CONTEXT, whose settings (below) tell how. All frames have one size, the sources one pixel type
+ * of 8 or 16 bits, and so have the destinations; of values that these can't hold the low bits stay. Frames may be their
+ * own destinations. `control` must be PIM_DEFAULT. */
+void PimDeinterlace(CoreIdentifier context, const CoreIdentifier *sources, const CoreIdentifier *destinations,
+                    int32_t sourceCount, int32_t destinationCount, uint32_t control);
+void PimDeinterlaceUnpack(struct CallObject *call);
+
+/* What PimDraw draws. */
+#define PIM_DRAW_GRAPH 0x1000000u
+/* With it one of these: */
+#define PIM_DRAW_ALONG_X 0x20u /* one point for each column of the destination, the position is its row */
+#define PIM_DRAW_ALONG_Y 0x10u /* one point for each row, the position is its column; the default */
+/* and one of these: */
+#define PIM_DRAW_DOTS 0x40u  /* squares */
+#define PIM_DRAW_LINES 0x80u /* joined points; the default */
+
+/* Draws a row of an image into another image as a graph: pixel i of the row is the position of point i, and the highest
+ * value that it can hold says that there is no such point. So the positions of PimLocatePeak1d can be drawn as they
+ * are; `format` is the PIM_FRACTION_BITS that they were made with, PIM_DEFAULT for whole pixels. `positions` has 8 or
+ * 16 bits, unsigned. Dots and lines are `size` pixels thick.
+ *
+ * The graph has the drawing value of a graphics context (PIM_DEFAULT: CORE_DEFAULT_GRAPHICS). With that one `colours`
+ * may name an image, else it is 0: the same row of it holds the value of each point; lines take the mean of their ends.
+ */
+void PimDraw(CoreIdentifier graphics, CoreIdentifier positions, CoreIdentifier colours, CoreIdentifier destination,
+             uint32_t operation, double row, double size, uint32_t format);
+void PimDrawUnpack(struct CallObject *call);
+
 /* --- Histogram equalisation --------------------------------------------------------------------------------------- */
 
 /* How the grey levels are distributed in the end. `min` and `max` are the lowest and the highest of them; levels beside
@@ -405,7 +445,7 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_DEINTERLACE_KEPT_FIELD 3u       /* the field that is interpolated: 1 (first row) or 2, the default */
 #define PIM_DEINTERLACE_SPLIT_ORDER 4u      /* 2, the default: the frame of field 1 comes first; 1: that of field 2 */
 #define PIM_DEINTERLACE_MOTION_FRAMES 5u    /* so many frames are compared to find motion; 2 is the default */
-#define PIM_DEINTERLACE_MOTION_THRESHOLD 6u /* pixels that differ by more have moved; 0, the default, finds none */
+#define PIM_DEINTERLACE_MOTION_THRESHOLD 6u /* pixels that differ by so much have moved; 0, the default, finds none */
 #define PIM_DEINTERLACE_REFERENCE 7u        /* the rebuilt frame among them: its number from 0, or one of these */
 #define PIM_FIRST_FRAME (-2147483647)
 #define PIM_MIDDLE_FRAME (-2147483646) /* the default */

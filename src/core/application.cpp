@@ -18,7 +18,6 @@ constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"}
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
 constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
-constexpr Failure NoGraphics{CORE_ERROR_KIND, 1, "an identifier names no graphics context"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
 constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
@@ -93,16 +92,6 @@ void exchangePixels(const char *operation, CoreIdentifier identifier, std::byte 
         if (put)
             buffer->markModified();
     });
-}
-
-// The graphics context that an identifier names. For anything else it reports an error and returns null.
-GraphicsContext *graphicsFromId(ThreadContext &context, Identifier identifier)
-{
-    Object *const object = findObject(context, identifier);
-    if (object != nullptr && (object->kind & GraphicsKind) != 0)
-        return static_cast<GraphicsContext *>(object);
-    context.report(NoGraphics);
-    return nullptr;
 }
 
 } // namespace
@@ -253,7 +242,7 @@ CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags)
 void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value)
 {
     serve("CoreGraphicsControl", [&](ThreadContext &thread) {
-        GraphicsContext *const graphics = graphicsFromId(thread, context);
+        GraphicsContext *const graphics = CoreGraphicsFromId(thread, context);
         if (graphics == nullptr)
             return;
         if (setting != CORE_DRAWING_VALUE)
@@ -265,7 +254,7 @@ void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value)
 void CoreGraphicsFree(CoreIdentifier context)
 {
     serve("CoreGraphicsFree", [&](ThreadContext &thread) {
-        if (graphicsFromId(thread, context) != nullptr)
+        if (CoreGraphicsFromId(thread, context) != nullptr)
             unregisterObject(context);
     });
 }

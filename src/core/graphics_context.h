@@ -11,4 +11,7 @@ struct GraphicsContext : Object {
     double drawingValue = 1; // what a drawn pixel becomes
 };
 
+// The graphics context that an identifier names. For anything else it reports an error and returns null.
+GraphicsContext *CoreGraphicsFromId(ThreadContext &context, Identifier identifier);
+
 } // namespace pelx

@@ -1,6 +1,9 @@
 // The registry of objects.
 #include "core/registry.h"
 
+#include "core/graphics_context.h"
+#include "pelx/pelx.h"
+
 #include <mutex>
 #include <shared_mutex>
 
@@ -42,6 +45,10 @@ bool unregisterObject(Identifier identifier)
 
 Object *findObject(ThreadContext &context, Identifier identifier)
 {
+    if (identifier == CORE_DEFAULT_GRAPHICS) {
+        thread_local GraphicsContext graphics;
+        return &graphics;
+    }
     if (!inRange(identifier))
         return nullptr;
     const std::shared_lock lock(mutex);

@@ -4,6 +4,7 @@
 #include "core/buffer_operations.h"
 #include "layers/arithmetic_layers.h"
 #include "layers/convolution_layers.h"
+#include "layers/frame_layers.h"
 #include "layers/label_across_pieces.h"
 #include "layers/measurement_layers.h"
 #include "layers/multiple_operand_layers.h"
@@ -25,7 +26,7 @@ void ServeKernelRecord(const CallObject &record)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
     else if (!serveArithmeticRecord(record) && !serveMultipleOperandRecord(record) && !serveMeasurementRecord(record) &&
              !serveLabelRecord(record) && !serveConvolutionRecord(record) && !serveTranslationRecord(record) &&
-             !serveSegmentationRecord(record))
+             !serveSegmentationRecord(record) && !serveFrameRecord(record))
         record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
 }
 

@@ -1,0 +1,287 @@
+// PimFlip, PimDeinterlace and PimDraw. Their rules hold for every call: the work relies on them.
+#include <pelxim/pelxim.h>
+
+#include "api/call_protocol.h"
+#include "api/processing_context.h"
+#include "core/graphics_context.h"
+#include "layers/frame_layers.h"
+
+#include <algorithm>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+// --- Flips ---
+
+constexpr Failure BadFlip{6, 1,
+                          "a flip is PIM_FLIP_TOP_BOTTOM or PIM_FLIP_LEFT_RIGHT, and the last argument PIM_DEFAULT"};
+
+void FlipWorker(Identifier source, Identifier destination, std::uint32_t operation, std::uint32_t control,
+                ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    if (control != PIM_DEFAULT || (operation != PIM_FLIP_TOP_BOTTOM && operation != PIM_FLIP_LEFT_RIGHT))
+        return context.report(BadFlip);
+    FlipOverPieces(*to, *from, static_cast<std::int32_t>(operation), static_cast<std::int32_t>(control));
+}
+
+// --- Deinterlacing ---
+
+constexpr Failure NoContext{6, 4, "the first argument must name a deinterlacing context"};
+constexpr Failure TooFewSources{97, 5, "there are too few sources for so many destinations"};
+constexpr Failure TooFewCompared{97, 5, "there are fewer sources than frames to compare"};
+constexpr Failure BadDestinationCount{97, 6, "there must be destinations, two for each source that is split"};
+constexpr Failure SourcesEndEarly{97, 6, "from the first source on there are too few for so many destinations"};
+constexpr Failure BadFirstSource{94, 9, "there is no such first source"};
+constexpr Failure BadReference{97, 7, "the reference isn't one of the frames that are compared"};
+constexpr Failure BadDeinterlaceControl{47, 2, "the last argument must be PIM_DEFAULT"};
+constexpr Failure DifferentSizes{94, 3, "all frames must have one size"};
+constexpr Failure DifferentSourceTypes{48, 1, "all sources must have one pixel type"};
+constexpr Failure DifferentDestinationTypes{48, 2, "all destinations must have one pixel type"};
+constexpr Failure SourcesApart{94, 6, "all sources must lie on one system"};
+constexpr Failure DestinationsApart{94, 7, "all destinations must lie on one system"};
+constexpr Failure OneRow{94, 8, "a frame has at least two rows"};
+constexpr Failure BadSourceType{97, 1, "the sources have 8 or 16 bits"};
+constexpr Failure BadDestinationType{97, 2, "the destinations have 8 or 16 bits"};
+
+using Frames = std::vector<BufferObject *>;
+
+DeinterlaceSettings settingsOf(const ProcessingContext &context)
+{
+    const std::int32_t frames = context.value(PIM_DEINTERLACE_MOTION_FRAMES);
+    const std::int32_t reference = context.value(PIM_DEINTERLACE_REFERENCE);
+    return {.method = context.value(PIM_DEINTERLACE_METHOD),
+            .keptField = context.value(PIM_DEINTERLACE_KEPT_FIELD),
+            .splitOrder = context.value(PIM_DEINTERLACE_SPLIT_ORDER),
+            .firstSource = context.value(PIM_DEINTERLACE_FIRST_SOURCE),
+            .motionFrames = frames,
+            .motionThreshold = context.value(PIM_DEINTERLACE_MOTION_THRESHOLD),
+            .reference = reference == PIM_FIRST_FRAME    ? 0
+                         : reference == PIM_MIDDLE_FRAME ? frames / 2
+                         : reference == PIM_LAST_FRAME   ? frames - 1
+                                                         : reference,
+            .showMotion = context.value(PIM_DEINTERLACE_OUTPUT) == PIM_OUTPUT_MOTION};
+}
+
+// The first rule that a call breaks, or null.
+const Failure *brokenRule(const DeinterlaceSettings &settings, const Frames &sources, const Frames &destinations,
+                          std::uint32_t control)
+{
+    const auto sourceCount = static_cast<std::int64_t>(sources.size());
+    const auto destinationCount = static_cast<std::int64_t>(destinations.size());
+    const std::int64_t needed = destinationCount / settings.framesFromOne();
+    if (sources.empty())
+        return &TooFewSources;
+    if (destinations.empty() || destinationCount % settings.framesFromOne() != 0)
+        return &BadDestinationCount;
+    if (sourceCount < needed)
+        return &TooFewSources;
+    if (settings.firstSource < 0)
+        return &BadFirstSource;
+    if (settings.firstSource + needed > sourceCount)
+        return &SourcesEndEarly;
+    if (!settings.isPlain() && sourceCount < settings.motionFrames)
+        return &TooFewCompared;
+    if (!settings.isPlain() && (settings.reference < 0 || settings.reference >= settings.motionFrames))
+        return &BadReference;
+    if (control != PIM_DEFAULT)
+        return &BadDeinterlaceControl;
+
+    const BufferObject &source = *sources.front(), &destination = *destinations.front();
+    const auto every = [](const Frames &frames, auto holds) {
+        return std::ranges::all_of(frames, [&](const BufferObject *frame) { return holds(*frame); });
+    };
+    const auto sameSize = [&](const BufferObject &frame) {
+        return frame.sizeX() == source.sizeX() && frame.sizeY() == source.sizeY();
+    };
+    const auto sameType = [](const BufferObject &first) {
+        return [type = first.type()](const BufferObject &frame) { return frame.type() == type; };
+    };
+    const auto sameSystem = [](const BufferObject &first) {
+        return [&system = first.system()](const BufferObject &frame) { return &frame.system() == &system; };
+    };
+    const auto isServed = [](PixelType type) { return depthOf(type) == 8 || depthOf(type) == 16; };
+    if (!every(sources, sameSize) || !every(destinations, sameSize))
+        return &DifferentSizes;
+    if (!every(sources, sameType(source)))
+        return &DifferentSourceTypes;
+    if (!every(destinations, sameType(destination)))
+        return &DifferentDestinationTypes;
+    if (!every(sources, sameSystem(source)))
+        return &SourcesApart;
+    if (!every(destinations, sameSystem(destination)))
+        return &DestinationsApart;
+    if (source.sizeY() < 2)
+        return &OneRow;
+    if (!isServed(source.type()))
+        return &BadSourceType;
+    return isServed(destination.type()) ? nullptr : &BadDestinationType;
+}
+
+struct Deinterlacing {
+    Identifier settings;
+    const Identifier *sources, *destinations;
+    std::int32_t sourceCount, destinationCount;
+    std::uint32_t control;
+};
+
+void DeinterlaceWorker(const Deinterlacing &call, ThreadContext &context)
+{
+    const auto *const settings = dynamic_cast<const DeinterlaceContext *>(findObject(context, call.settings));
+    if (settings == nullptr)
+        return context.report(NoContext);
+    const auto find = [&](const Identifier *identifiers, std::int32_t count) {
+        Frames frames;
+        for (std::int32_t k = 0; identifiers != nullptr && k < count; ++k)
+            frames.push_back(CoreBufferFromId(context, identifiers[k]));
+        return frames;
+    };
+    const Frames sources = find(call.sources, call.sourceCount),
+                 destinations = find(call.destinations, call.destinationCount);
+    if (std::ranges::count(sources, nullptr) + std::ranges::count(destinations, nullptr) > 0)
+        return;
+    const DeinterlaceSettings resolved = settingsOf(*settings);
+    if (const Failure *const failure = brokenRule(resolved, sources, destinations, call.control))
+        return context.report(*failure);
+    DeinterlaceOverPieces(resolved, destinations, sources, static_cast<std::int32_t>(call.control));
+}
+
+// --- Drawing ---
+
+constexpr Failure BadDrawing{87, 4, "the operation is PIM_DRAW_GRAPH with one direction and one kind of marks"};
+constexpr Failure SeveralBands{45, 1, "a graph is drawn from and into images with one band"};
+constexpr Failure NotUnsigned{45, 6, "positions and colours are unsigned integers"};
+constexpr Failure BadDepth{45, 4, "positions and colours have 8 or 16 bits, and the destination holds all colours"};
+constexpr Failure TwoColours{6, 1, "the colours come from an image or from a graphics context, not from both"};
+constexpr Failure BadRow{6, 2, "the positions or the colours have no such row"};
+constexpr Failure BadSize{46, 5, "a mark is at least one pixel large, and not larger than the destination"};
+constexpr Failure BadFormat{86, 9, "the format is PIM_FRACTION_BITS(n) with at most 7 bits, or PIM_DEFAULT"};
+
+struct Drawing {
+    Identifier graphics, positions, colours, destination; // the third may be 0
+    std::uint32_t operation;
+    double row, size;
+    std::uint32_t format;
+};
+
+const Failure *brokenRule(const Drawing &call, const BufferObject &destination, const BufferObject &positions,
+                          const BufferObject *colours)
+{
+    const auto everySource = [&](auto holds) { return holds(positions) && (colours == nullptr || holds(*colours)); };
+    const auto hasOneBand = [](const BufferObject &image) { return image.bands() == 1; };
+    const auto isServed = [](const BufferObject &image) {
+        return depthOf(image.type()) == 8 || depthOf(image.type()) == 16;
+    };
+    if ((call.operation & PIM_DRAW_GRAPH) == 0)
+        return &BadDrawing;
+    if (!hasOneBand(destination) || !everySource(hasOneBand))
+        return &SeveralBands;
+    if (!everySource([](const BufferObject &image) { return typeFlagsOf(image.type()) == 0; }))
+        return &NotUnsigned;
+    if (!everySource(isServed) ||
+        (colours != nullptr && highestValue(destination.type()) < highestValue(colours->type())))
+        return &BadDepth;
+    constexpr std::uint32_t choices = PIM_DRAW_ALONG_X | PIM_DRAW_ALONG_Y | PIM_DRAW_DOTS | PIM_DRAW_LINES;
+    if ((call.operation & choices) == choices || (call.operation & ~(PIM_DRAW_GRAPH | choices)) != 0)
+        return &BadDrawing;
+    if (call.graphics != CORE_DEFAULT_GRAPHICS && colours != nullptr)
+        return &TwoColours;
+    const std::int64_t row = TruncateToInt(call.row);
+    if (row < 0 || !everySource([row](const BufferObject &image) { return row < image.sizeY(); }))
+        return &BadRow;
+    if (!(call.size >= 1) || ((call.operation & PIM_DRAW_ALONG_X) != 0 && call.size > destination.sizeY()) ||
+        ((call.operation & PIM_DRAW_ALONG_Y) != 0 && call.size > destination.sizeX()))
+        return &BadSize;
+    const bool knownFormat = (call.format & ~PIM_FRACTION_BITS(7)) == 0 && (call.format & PIM_FRACTION_BITS(0)) != 0;
+    return knownFormat ? nullptr : &BadFormat;
+}
+
+void DrawWorker(Drawing call, ThreadContext &context)
+{
+    const GraphicsContext *const graphics = CoreGraphicsFromId(context, call.graphics);
+    BufferObject *const destination = CoreBufferFromId(context, call.destination);
+    BufferObject *const positions = CoreBufferFromId(context, call.positions);
+    BufferObject *const colours = call.colours != 0 ? CoreBufferFromId(context, call.colours) : nullptr;
+    if (graphics == nullptr || destination == nullptr || positions == nullptr ||
+        (call.colours != 0 && colours == nullptr))
+        return;
+    if (call.format == PIM_DEFAULT)
+        call.format = PIM_FRACTION_BITS(0);
+    if (const Failure *const failure = brokenRule(call, *destination, *positions, colours))
+        return context.report(*failure);
+    // Without a direction in the operation nothing else limits the size.
+    const auto size = static_cast<std::int32_t>(std::min<double>(call.size, INT32_MAX));
+    DrawOverPieces(*destination, *positions, colours, static_cast<std::int32_t>(call.operation), graphics->drawingValue,
+                   size, static_cast<std::int32_t>(call.row), static_cast<std::int32_t>(call.format));
+}
+
+} // namespace
+
+void PimFlip(CoreIdentifier source, CoreIdentifier destination, uint32_t operation, uint32_t control)
+{
+    if (runDirectly([=](ThreadContext &context) { FlipWorker(source, destination, operation, control, context); }))
+        return;
+    CallMessage("PimFlip", 0x800C06, PimFlipUnpack)
+        .image(source)
+        .image(destination)
+        .value(operation)
+        .value(control)
+        .run();
+}
+
+void PimFlipUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    FlipWorker(served.identifier(0), served.identifier(1), served.word(2), served.word(3), served.context());
+}
+
+void PimDeinterlace(CoreIdentifier context, const CoreIdentifier *sources, const CoreIdentifier *destinations,
+                    int32_t sourceCount, int32_t destinationCount, uint32_t control)
+{
+    const Deinterlacing wanted{context, sources, destinations, sourceCount, destinationCount, control};
+    if (runDirectly([&](ThreadContext &thread) { DeinterlaceWorker(wanted, thread); }))
+        return;
+    CallMessage("PimDeinterlace", 0x800E10, PimDeinterlaceUnpack)
+        .object(PIM_DEINTERLACE_CONTEXT, context)
+        .memory(const_cast<CoreIdentifier *>(sources))
+        .memory(const_cast<CoreIdentifier *>(destinations))
+        .value(sourceCount)
+        .value(destinationCount)
+        .value(control)
+        .run();
+}
+
+void PimDeinterlaceUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    DeinterlaceWorker({served.identifier(0), served.memory<const Identifier>(1), served.memory<const Identifier>(2),
+                       served.integer(3), served.integer(4), served.word(5)},
+                      served.context());
+}
+
+void PimDraw(CoreIdentifier graphics, CoreIdentifier positions, CoreIdentifier colours, CoreIdentifier destination,
+             uint32_t operation, double row, double size, uint32_t format)
+{
+    if (graphics == PIM_DEFAULT)
+        graphics = CORE_DEFAULT_GRAPHICS;
+    const Drawing wanted{graphics, positions, colours, destination, operation, row, size, format};
+    if (runDirectly([&](ThreadContext &context) { DrawWorker(wanted, context); }))
+        return;
+    CallMessage message("PimDraw", 0x803201, PimDrawUnpack);
+    message.object(GraphicsKind, graphics).image(positions);
+    colours != 0 ? message.image(colours) : message.value(0);
+    message.image(destination).value(operation).value(row).value(size).value(format).run();
+}
+
+void PimDrawUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    DrawWorker({served.identifier(0), served.identifier(1), served.identifier(2), served.identifier(3), served.word(4),
+                served.number(5), served.number(6), served.word(7)},
+               served.context());
+}
