@@ -23,7 +23,10 @@ struct CallObject;
  *
  * Results that the destination can't hold wrap around, or are clamped when PIM_SATURATE is added to one of the words
  * marked (s). Divisions truncate toward zero. With a float image among the three, the operation computes in single
- * precision. A 1-bit image counts as 0 and 1.
+ * precision. A 1-bit image counts as 0 and 1, but for AND to XNOR and NOT, beside deeper images, as 0 and all ones.
+ *
+ * Two 32-bit images of different signs, or a signed narrower image beside an unsigned 32-bit one, are compared and
+ * divided as unsigned numbers: -1 is larger than 5.
  *
  * The divisions marked (f) give fixed-point numbers: they shift a left before they divide it, by 16 bits for a 32-bit
  * destination and by 8 for others, so that 1 / 2 is 128. They take no float images and no 1-bit destination.
@@ -210,7 +213,7 @@ void PimDrawUnpack(struct CallObject *call);
 
 /* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE gets the table for PimLutMap
  * instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats without their
- * fractions; for 32-bit images it takes memory for two tables up to their highest level. No image may be 1-bit. */
+ * fractions. No image may be 1-bit. */
 void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
                           double min, double max);
 void PimHistogramEqualizeUnpack(struct CallObject *call);
@@ -286,8 +289,8 @@ void PimDistanceUnpack(struct CallObject *call);
  * result held before.
  */
 
-/* Kinds of results, and what their entries are. For float images take the kinds with FLOAT, for all others those
- * without: projections and events come in the numbers of their image. */
+/* Kinds of results, and what their entries are. Those with FLOAT hold floats, the others integers; numbers of the other
+ * kind are converted, and lose their fractions in integers. */
 #define PIM_HISTOGRAM_RESULT 0x2000u  /* entry v: the pixels of value v */
 #define PIM_STAT_RESULT 0x1000u       /* the statistics of PimStat, however many entries are asked for */
 #define PIM_PROJECTION_RESULT 0x4000u /* one sum for each column or row */

@@ -18,10 +18,12 @@ namespace {
 using Counts = std::vector<std::uint32_t>; // of the pixels of each level
 using Level = std::size_t;
 
-// The first and the last level that occur.
+// The first and the last level that occur; 0 and 0 when none does.
 std::pair<Level, Level> HistogramNonZeroRange(const Counts &counts)
 {
     const auto occurs = [](std::uint32_t count) { return count != 0; };
+    if (std::ranges::none_of(counts, occurs))
+        return {0, 0};
     const auto first = std::find_if(counts.begin(), counts.end(), occurs) - counts.begin();
     const auto behindLast = std::find_if(counts.rbegin(), counts.rend(), occurs) - counts.rbegin();
     return {static_cast<Level>(first), counts.size() - 1 - static_cast<Level>(behindLast)};
@@ -157,13 +159,18 @@ Level FindThreshold(const Counts &histogram)
     return HistogramMidRange(histogram);
 }
 
+Counts countsOf(const BufferObject &histogram)
+{
+    const std::uint32_t *const bins = rowsOf<std::uint32_t>(histogram.band(0)).row(0);
+    return {bins, bins + histogram.sizeX()};
+}
+
 double AutoThresholdInteger(BufferObject &plane)
 {
     const std::int32_t levels = 1 << depthOf(plane.type());
-    BufferObject histogram(plane.system(), 1, levels, 1, PixelType::U32, PIM_HISTOGRAM_RESULT);
+    BufferObject histogram(hostSystem(), 1, levels, 1, PixelType::U32, PIM_HISTOGRAM_RESULT);
     HistogramOverPieces(histogram, plane);
-    const std::uint32_t *const bins = rowsOf<std::uint32_t>(histogram.band(0)).row(0);
-    Counts counts(bins, bins + levels);
+    Counts counts = countsOf(histogram);
     if (!isSigned(plane.type()))
         return static_cast<double>(FindThreshold(counts));
     // Negative levels are counted behind the others, but lie before them.
@@ -172,17 +179,17 @@ double AutoThresholdInteger(BufferObject &plane)
 }
 
 // 32-bit and float pixels are counted on a scale of 16 bits.
-double AutoThresholdWide(const HostBuffer &plane)
+double AutoThresholdWide(BufferObject &plane)
 {
     constexpr double highest = 65535;
-    const ValueRange found = rangeOf(plane);
-    const double minimum = std::max(found.lowest, lowestValue(plane.type)); // it may be infinite
-    const double range = std::min(found.highest, highestValue(plane.type)) - minimum;
+    const ValueRange found = rangeOfBuffer(plane);
+    const double minimum = std::max(found.lowest, lowestValue(plane.type())); // it may be infinite
+    const double range = std::min(found.highest, highestValue(plane.type())) - minimum;
     if (!(range > 0))
         return minimum;
 
     double scale = highest / range, offset = -minimum * scale;
-    if (isFloat(plane.type) && range < 32) {
+    if (isFloat(plane.type()) && range < 32) {
         // The rule below would put such values into a few levels.
         scale = 255 / range;
         offset = 32640 - minimum * scale;
@@ -193,17 +200,11 @@ double AutoThresholdWide(const HostBuffer &plane)
         offset = lowest - minimum * scale;
     }
 
-    Counts counts(65536);
-    visitPixelType(plane.type, [&]<class T> {
-        for (std::int32_t y = 0; y < plane.sizeY; ++y) {
-            const T *const row = rowsOf<const T>(plane).row(y);
-            for (std::int32_t x = 0; x < plane.sizeX; ++x)
-                if (const double level = row[x] * scale + offset; !std::isnan(level))
-                    ++counts[toPixel<Conversion::Clamp, std::uint16_t>(level)];
-        }
-    });
+    BufferObject levels(hostSystem(), 1, 65536, 1, PixelType::U32, PIM_HISTOGRAM_RESULT);
+    ScaledHistogramOverPieces(levels, plane, scale, offset);
+    const Counts counts = countsOf(levels);
     const double threshold = (static_cast<double>(FindThreshold(counts)) - offset) / scale;
-    return isFloat(plane.type) ? threshold : std::trunc(threshold);
+    return isFloat(plane.type()) ? threshold : std::trunc(threshold);
 }
 
 } // namespace
@@ -212,7 +213,7 @@ double AutoThreshold(BufferObject &plane)
 {
     if (isBinary(plane.type()))
         return 1;
-    return depthOf(plane.type()) == 32 ? AutoThresholdWide(plane.band(0)) : AutoThresholdInteger(plane);
+    return depthOf(plane.type()) == 32 ? AutoThresholdWide(plane) : AutoThresholdInteger(plane);
 }
 
 } // namespace pelx::pim

@@ -72,9 +72,12 @@ std::int64_t inquireResult(const ResultObject &result, std::uint32_t what, Threa
     }
 }
 
+// Bits that say how the answer is written, not what is asked for. The last one says the same as PIM_AS_INT32.
+constexpr std::uint32_t Integer32Forms = PIM_AS_INT32 | 0x400000, AnswerForms = PIM_AS_DOUBLE | Integer32Forms;
+
 std::int64_t InquireWorker(Identifier identifier, std::uint32_t what, ThreadContext &context)
 {
-    what &= ~(PIM_AS_DOUBLE | PIM_AS_INT32);
+    what &= ~AnswerForms;
     const Object *const object = findObject(context, identifier);
     if (const auto *const settings = dynamic_cast<const ProcessingContext *>(object))
         return inquireContext(*settings, what, context);
@@ -140,7 +143,7 @@ int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
         return value;
     if (what == PIM_RESULT_ADDRESS)
         store(value);
-    else if ((what & PIM_AS_DOUBLE) != 0)
+    else if ((what & AnswerForms) == PIM_AS_DOUBLE)
         store(static_cast<double>(value));
     else
         store(static_cast<std::int32_t>(value));

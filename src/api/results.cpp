@@ -73,9 +73,10 @@ std::size_t GetResultWorker(Identifier identifier, const DeferredCallRecord &rea
     const ResultObject *const result = resultFromId(context, identifier, AnyResultKind);
     if (result == nullptr)
         return 0;
-    Entries entries = selectedEntries(*result, read.word);
-    if (entries.count == 0)
+    const std::optional<Entries> selected = selectedEntries(*result, read.word);
+    if (!selected)
         return context.report(BadWord), 0;
+    Entries entries = *selected;
     if (read.code == ReadRange) {
         if (read.first < 0 || read.count < 0 || std::int64_t{read.first} + read.count > entries.count)
             return context.report(BadRange), 0;

@@ -5,15 +5,22 @@
 
 namespace pelx::pim {
 
-// The constant as a pixel of the destination's type holds it. 32-bit integers of different signs meet as unsigned ones:
-// then the source is read as such, too.
-inline double constantBeside(HostBuffer &source, const HostBuffer &destination, double constant)
+// An image and a constant as they meet.
+struct ImageBesideConstant {
+    HostBuffer pixels;
+    double constant;
+};
+
+// The constant becomes what a pixel of the destination's type holds. 32-bit integers of different signs meet as
+// unsigned ones: then the source is read as such, too.
+inline ImageBesideConstant besideConstant(const HostBuffer &source, const HostBuffer &destination, double constant)
 {
-    constant = narrowConstant(destination.type, constant);
-    if (!isInteger32(source.type) || source.type == destination.type)
-        return constant;
-    source.type = PixelType::U32;
-    return narrowConstant(PixelType::U32, constant);
+    ImageBesideConstant result{source, narrowConstant(destination.type, constant)};
+    if (isInteger32(source.type) && source.type != destination.type) {
+        result.pixels.type = PixelType::U32;
+        result.constant = narrowConstant(PixelType::U32, result.constant);
+    }
+    return result;
 }
 
 } // namespace pelx::pim

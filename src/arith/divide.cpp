@@ -95,16 +95,18 @@ void divideBytes(const HostBuffer &destination, const HostBuffer &dividend, cons
 }
 
 template <class Prepare>
-void divideConstant(const HostBuffer &destination, double constant, HostBuffer source, Prepare prepare, Tier tier)
+void divideConstant(const HostBuffer &destination, double constant, const HostBuffer &source, Prepare prepare,
+                    Tier tier)
 {
-    constant = constantBeside(source, destination, constant);
+    const ImageBesideConstant operands = besideConstant(source, destination, constant);
     visitStores(
         Conversion::Wrap,
         [&]<Conversion, class D, class S> {
             using N = Divide::Number<S>;
-            divide<D, N>(destination, Constant<N>{static_cast<N>(constant)}, rowsOf<S>(source), prepare, tier);
+            divide<D, N>(destination, Constant<N>{static_cast<N>(operands.constant)}, rowsOf<S>(operands.pixels),
+                         prepare, tier);
         },
-        destination.type, source.type);
+        destination.type, operands.pixels.type);
 }
 
 // The SSE tier divides float images whose rows start at multiples of 16 bytes. It asks less than those of other
@@ -149,16 +151,15 @@ void DispatchDivConstByImageShifted(const HostBuffer &destination, double consta
 
 void DispatchDivImageByConstShifted(const HostBuffer &destination, const HostBuffer &source, double constant)
 {
-    HostBuffer pixels = source;
-    constant = constantBeside(pixels, destination, constant);
+    const ImageBesideConstant operands = besideConstant(source, destination, constant);
     visitStores(
         Conversion::Wrap,
         [&]<Conversion, class D, class S> {
             using N = Divide::Number<S>;
-            divide<D, N>(destination, rowsOf<S>(pixels), Constant<N>{static_cast<N>(constant)}, Shifted(destination),
-                         Tier::Portable);
+            divide<D, N>(destination, rowsOf<S>(operands.pixels), Constant<N>{static_cast<N>(operands.constant)},
+                         Shifted(destination), Tier::Portable);
         },
-        destination.type, pixels.type);
+        destination.type, operands.pixels.type);
 }
 
 } // namespace pelx::pim

@@ -57,26 +57,24 @@ void DispatchMaxImages(const HostBuffer &destination, const HostBuffer &a, const
 
 void DispatchMinConst(const HostBuffer &destination, const HostBuffer &source, double constant)
 {
-    HostBuffer pixels = source;
-    constant = constantBeside(pixels, destination, constant);
-    if (constant >= highestValue(pixels.type))
+    const auto [pixels, limit] = besideConstant(source, destination, constant);
+    if (limit >= highestValue(pixels.type))
         copyPixels(destination, pixels);
-    else if (constant <= lowestValue(pixels.type))
-        fillPixels(destination, constant);
+    else if (limit <= lowestValue(pixels.type))
+        fillPixels(destination, limit);
     else
-        compareWithConstant<Minimum>(destination, pixels, constant);
+        compareWithConstant<Minimum>(destination, pixels, limit);
 }
 
 void DispatchMaxConst(const HostBuffer &destination, const HostBuffer &source, double constant)
 {
-    HostBuffer pixels = source;
-    constant = constantBeside(pixels, destination, constant);
-    if (constant <= lowestValue(pixels.type))
+    const auto [pixels, limit] = besideConstant(source, destination, constant);
+    if (limit <= lowestValue(pixels.type))
         copyPixels(destination, pixels);
-    else if (constant >= highestValue(pixels.type))
-        fillPixels(destination, constant);
+    else if (limit >= highestValue(pixels.type))
+        fillPixels(destination, limit);
     else
-        compareWithConstant<Maximum>(destination, pixels, constant);
+        compareWithConstant<Maximum>(destination, pixels, limit);
 }
 
 void DispatchAbsImage(const HostBuffer &destination, const HostBuffer &source)

@@ -23,8 +23,13 @@ struct Ending {
           reciprocal(1 / divisor)
     {
         int exponent = 0;
-        if (!integers || std::frexp(divisor, &exponent) != 0.5)
+        if (!integers)
             return;
+        if (std::frexp(divisor, &exponent) != 0.5) {
+            if (clamp && std::isfinite(divisor))
+                unusual = std::trunc(divisor);
+            return;
+        }
         shift = std::max(exponent - 1, 0);
         factor = std::ldexp(1, std::clamp(1 - exponent, 0, 40)); // more gives the same: 0 or too much for a pixel
     }
@@ -42,10 +47,12 @@ struct Ending {
     bool towardZero = false; // else negative results are rounded down
     bool integers;
     double reciprocal; // of the divisor, for float images
-    // Integers are multiplied by the factor, then divided by 2^shift; one of the two has no effect. Neither has a
-    // divisor that is no power of two, which only unchecked calls can have.
+    // Integers are multiplied by the factor, then divided by 2^shift; one of the two has no effect.
     double factor = 1;
     int shift = 0;
+    // A divisor that is no power of two, which only unchecked calls can have; 0 for all others. Only clamped results
+    // are divided by it.
+    double unusual = 0;
 };
 
 template <class S, class Lane>
@@ -73,7 +80,9 @@ void computeIn(Lane highest, const HostBuffer &destination, const Ending &ending
     }
     const auto divide = [&] {
         if constexpr (std::is_floating_point_v<Lane>) {
-            return [factor = ending.reciprocal](Lane value) { return value * factor; };
+            return [factor = ending.reciprocal, divisor = ending.unusual](Lane value) {
+                return divisor != 0 ? value / divisor : value * factor;
+            };
         } else {
             constexpr int bits = 8 * sizeof(Lane) - 1;
             const int shift = std::min(ending.shift, bits);
@@ -102,7 +111,7 @@ void compute(const HostBuffer &destination, const Ending &ending, PixelType sour
             const auto in = [&](auto highest) { computeIn<D, S>(highest, destination, ending, formula, operands...); };
             if constexpr (sizeof(D) != sizeof(S))
                 return;
-            else if constexpr (std::is_floating_point_v<S>)
+            else if (std::is_floating_point_v<S> || ending.unusual != 0)
                 in(HUGE_VAL);
             else if (sizeof(S) < 4 && largest < 0x1p31)
                 in(std::numeric_limits<std::int32_t>::max());
@@ -207,6 +216,7 @@ void DispatchBlendImagesPow2(const HostBuffer &destination, const HostBuffer &a,
     if (ending.integers) {
         // b + (a - b) / 2^shift = (a + (2^shift - 1) x b) / 2^shift. From 2^40 up the quotient is always 0 or -1.
         ending.shift = std::min(ending.shift, 40);
+        ending.unusual = 0;
         ending.towardZero = ending.clamp && destination.wholeDepth == 32;
         weightedSum(destination, ending, a, ending.factor, b, std::ldexp(1, ending.shift) - ending.factor);
     } else {

@@ -32,25 +32,45 @@ struct Given {
 };
 
 // The tier whose rules decide what becomes of results that the destination can't hold: the SIMD tiers clamp them even
-// where nobody asks for it. They take sums that fit 16 bits; for some kernels there is a second way for 32 bits.
+// where nobody asks for it.
 Tier chooseConvolutionTier(const Given &given)
 {
     const PixelType from = given.source.type, to = given.destination.type, by = given.kernel.type;
-    const std::int32_t size = given.kernel.sizeX == given.kernel.sizeY ? given.kernel.sizeX : 0;
     if (given.kernel.factor < 1 || given.any(isFloat) || given.any(isInteger32) || from == PixelType::U16 ||
-        (is16(from) && !is16(to)) || (size == 5 && is16(by) && !is16(to)))
+        (is16(from) && !is16(to)))
         return Tier::Portable;
 
-    const bool narrow = given.fits(16);
-    const bool wide = size == 5                ? by == PixelType::S16 && to == PixelType::S16 && !is16(from)
-                      : size == 2 || size == 3 ? false
-                                               : given.fits(32);
-    if (!narrow && !wide)
+    // What the kernels of each size take: images from that width on, and whether sums may need more than 16 bits. Some
+    // have an extended form for 8-bit results.
+    std::int32_t width = std::max(9, given.kernel.sizeX + 4);
+    bool longSums = given.fits(32), extended = false;
+    switch (given.kernel.sizeX == given.kernel.sizeY ? given.kernel.sizeX : 0) {
+    case 2:
+        width = 5;
+        longSums = false;
+        break;
+    case 3:
+        width = 9;
+        longSums = false;
+        extended = true;
+        break;
+    case 5:
+        if (is16(by) && !is16(to))
+            return Tier::Portable;
+        width = 9;
+        longSums = by == PixelType::S16 && to == PixelType::S16 && !is16(from); // how long they are isn't tested
+        extended = true;
+        break;
+    default: break;
+    }
+    const bool shortSums = given.fits(16);
+    if (!shortSums && !longSums)
         return Tier::Portable;
-    const std::int32_t width = size == 2 ? 5 : size == 3 || size == 5 ? 9 : std::max(9, given.kernel.sizeX + 4);
+
+    HostBuffer destination = given.destination;
+    destination.sizeX = destination.wholeSizeX; // a border that is skipped doesn't change how the rest is computed
     const HostBuffer *const sources[] = {&given.source};
-    return chooseTier(given.destination, sources,
-                      {.mmxExt = narrow && (size == 3 || size == 5) && !is16(to), .mmx = true},
+    return chooseTier(destination, sources, {.mmxExt = shortSums && extended && !is16(to), .mmx = true},
                       {.extended = width, .mmx = width});
 }
 

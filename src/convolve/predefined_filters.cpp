@@ -33,7 +33,8 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
 
     for (std::int32_t left = 0; left < destination.sizeX; left += tile) {
         const std::int32_t count = std::min(tile, destination.sizeX - left);
-        // A row of sums completes the results of the row above it. Those of the first two are overwritten.
+        // A row of sums completes the results of the row above it. The first two rows complete nothing yet: what they
+        // write goes into the first row of results, which the third one overwrites.
         for (std::int32_t y = -1; y <= destination.sizeY; ++y) {
             const S *const pixels = rowsOf<const S>(source).row(y) + left;
             D *const results = rowsOf<D>(destination).row(std::max(y - 1, 0)) + left;
@@ -53,7 +54,9 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
             };
 
             // 8-bit pixels are read and written in pairs, as words: widening them one by one would take longer than all
-            // the rest. The sums of the second pixels stand half a tile behind those of the first ones.
+            // the rest. Where the sums stand: those of the first pixels of all pairs from 0 on, those of the second
+            // ones half a tile behind them, and that of a last pixel without a partner behind the tile.
+            constexpr std::int32_t secondPixels = tile / 2, lastPixel = tile;
             std::int32_t half = 0;
             if constexpr (std::is_same_v<S, std::uint8_t> && sizeof(D) == 1 && sizeof(Sum) == 2) {
                 half = count / 2;
@@ -64,7 +67,7 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
                     std::memcpy(&pair, pixels + 2 * x, sizeof pair);
                     std::memcpy(&after, pixels + 2 * x + 1, sizeof after);
                     const D one = result(x, before & 0xFF, pair & 0xFF, pair >> 8);
-                    const D two = result(tile / 2 + x, pair & 0xFF, pair >> 8, after >> 8);
+                    const D two = result(secondPixels + x, pair & 0xFF, pair >> 8, after >> 8);
                     pair = static_cast<std::uint16_t>(static_cast<std::uint8_t>(one) | static_cast<std::uint8_t>(two)
                                                                                            << 8);
                     std::memcpy(results + 2 * x, &pair, sizeof pair);
@@ -72,8 +75,8 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
             }
 #pragma GCC ivdep
             for (std::int32_t x = 2 * half; x < count; ++x)
-                results[x] = result(half > 0 ? tile : x, static_cast<Sum>(pixels[x - 1]), static_cast<Sum>(pixels[x]),
-                                    static_cast<Sum>(pixels[x + 1]));
+                results[x] = result(half > 0 ? lastPixel : x, static_cast<Sum>(pixels[x - 1]),
+                                    static_cast<Sum>(pixels[x]), static_cast<Sum>(pixels[x + 1]));
         }
     }
 }

@@ -16,15 +16,32 @@ ValueRange magnitudesOf(const HostBuffer &piece)
     return visitPixelType(piece.type, [&]<class T> { return rangeOfValues<T>(piece, magnitude, NoFilter()); });
 }
 
+namespace {
+
+// The search runs on this computer: the walk brings the pixels.
+template <class Search>
+ValueRange searchPieces(BufferObject &source, Search search)
+{
+    HostBuffer nothing;
+    nothing.system = &hostSystem();
+    BufferObject here(nothing);
+    BufferObject *const buffers[] = {&here, &source};
+    ValueRange found{std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
+    for (PieceIterator pieces({{Shown::Fixed, Shown::Alike}}, buffers); pieces.next();) {
+        const ValueRange range = search(pieces[1]);
+        found = {std::min(found.lowest, range.lowest), std::max(found.highest, range.highest)};
+    }
+    return found;
+}
+
+} // namespace
+
+ValueRange rangeOfBuffer(BufferObject &source) { return searchPieces(source, rangeOf); }
+
 void findExtremes(BufferObject &result, BufferObject &source, Extreme which)
 {
     const bool magnitudes = which == Extreme::MinimumAbs || which == Extreme::MaximumAbs || which == Extreme::BothAbs;
-    BufferObject *const buffers[] = {&result, &source};
-    ValueRange found{std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
-    for (PieceIterator pieces({{Shown::Fixed, Shown::Alike}}, buffers); pieces.next();) {
-        const ValueRange range = magnitudes ? magnitudesOf(pieces[1]) : rangeOf(pieces[1]);
-        found = {std::min(found.lowest, range.lowest), std::max(found.highest, range.highest)};
-    }
+    const ValueRange found = searchPieces(source, magnitudes ? magnitudesOf : rangeOf);
 
     std::int32_t entry = 0;
     const auto write = [&](double value) {

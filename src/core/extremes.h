@@ -31,12 +31,14 @@ struct ValueRange {
 };
 
 // The range of valueOf(pixel) over the pixels that a filter lets through. Values that are not numbers don't count;
-// without any other the first bound is the highest value of the type, the second the lowest.
+// without any other the first bound is the highest value of the type (of floats infinity), the second the lowest.
 template <class T, class Formula, class Filter>
 ValueRange rangeOfValues(const HostBuffer &piece, Formula valueOf, Filter filter)
 {
     using Value = std::remove_cvref_t<std::invoke_result_t<Formula, T>>;
-    constexpr Value top = std::numeric_limits<Value>::max(), bottom = std::numeric_limits<Value>::lowest();
+    using Limits = std::numeric_limits<Value>;
+    constexpr Value top = Limits::has_infinity ? Limits::infinity() : Limits::max();
+    constexpr Value bottom = Limits::has_infinity ? -Limits::infinity() : Limits::lowest();
     const auto rows = rowsOf<const T>(piece);
 
     if constexpr (std::is_integral_v<T> && std::is_same_v<Filter, NoFilter>) {
@@ -79,6 +81,9 @@ ValueRange rangeOfValues(const HostBuffer &piece, Formula valueOf, Filter filter
 // The range of the pixels of a piece, which is not packed, and that of their absolute values.
 ValueRange rangeOf(const HostBuffer &piece);
 ValueRange magnitudesOf(const HostBuffer &piece);
+
+// The same for the first band of an image, on whatever system it lives.
+ValueRange rangeOfBuffer(BufferObject &source);
 
 enum class Extreme : std::int32_t { Maximum = 1, Minimum = 2, Both = 3, MinimumAbs = 4, MaximumAbs = 5, BothAbs = 9 };
 

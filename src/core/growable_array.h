@@ -92,7 +92,7 @@ public:
     WideString() : GrowableArray(32) { append(u'\0'); }
 
     WideString &Assign(std::u16string_view text) { return put(0, text); }
-    WideString &Append(std::u16string_view text) { return put(count() - 1, text); }
+    WideString &Append(std::u16string_view text) { return put(std::max(count() - 1, 0), text); }
 
 private:
     WideString &put(std::int32_t position, std::u16string_view text)

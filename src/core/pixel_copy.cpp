@@ -54,23 +54,39 @@ constexpr auto UnpackedBytes = [] {
     return result;
 }();
 
+// Writes the first pixels of some words as bytes, 0 and `one`.
+void unpackBytes(std::uint8_t *bytes, const BitWords &words, std::int32_t length, std::uint64_t one)
+{
+    const auto eight = [&](std::int32_t first) {
+        return one * UnpackedBytes[words[static_cast<std::size_t>(first / 32)] >> first % 32 & 0xFF];
+    };
+    std::int32_t x = 0;
+    for (; x <= length - 8; x += 8) {
+        const std::uint64_t unpacked = eight(x);
+        std::memcpy(bytes + x, &unpacked, 8);
+    }
+    if (x < length) {
+        const std::uint64_t unpacked = eight(x);
+        std::memcpy(bytes + x, &unpacked, static_cast<std::size_t>(length - x));
+    }
+}
+
 void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool allOnes)
 {
     forEachBitRun(destination, [&](std::int32_t x, std::int32_t y, std::int32_t length) {
         BitWords words;
         readBits(words.data(), source.part(x, y, length, 1), 0);
-        std::array<std::uint64_t, BitRun / 8> unpacked;
-        const std::int32_t count = (length + 7) / 8;
-        for (std::int32_t k = 0; k < count; ++k)
-            unpacked[static_cast<std::size_t>(k)] =
-                UnpackedBytes[words[static_cast<std::size_t>(k / 4)] >> k % 4 * 8 & 0xFF];
-        const auto *const bytes = reinterpret_cast<const std::uint8_t *>(unpacked.data());
         visitPixelBits(destination.type, [&]<class D> {
             D *const pixels = rowsOf<D>(destination).row(y) + x;
-            if (std::is_integral_v<D> && allOnes)
-                std::transform(bytes, bytes + length, pixels, [](std::uint8_t bit) { return static_cast<D>(0 - bit); });
-            else
-                std::transform(bytes, bytes + length, pixels, [](std::uint8_t bit) { return static_cast<D>(bit); });
+            if constexpr (sizeof(D) == 1) {
+                unpackBytes(pixels, words, length, allOnes ? 0xFF : 1);
+            } else {
+                std::array<std::uint8_t, BitRun> bytes;
+                unpackBytes(bytes.data(), words, length, 1);
+                const D one = allOnes ? AllOnes<D> : D{1};
+                std::transform(bytes.data(), bytes.data() + length, pixels,
+                               [one](std::uint8_t bit) { return bit != 0 ? one : D{0}; });
+            }
         });
     });
 }

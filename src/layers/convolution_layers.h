@@ -29,7 +29,8 @@ inline constexpr WeightedFilterLayer Sharpen4Filter{
 inline constexpr WeightedFilterLayer GradientFilter{
     0x2800E06, Around1, Conversion::Clamp, DispatchGradientFilter, {1, 0, 2, 3}};
 
-// With 0x40000 or 0x40000000 as flags, pixels whose neighbourhood reaches beyond the source are left as they are.
+// With PIM_INSIDE or PIM_ANY_BORDER as flags, pixels whose neighbourhood reaches beyond the source are left as they
+// are.
 template <auto &Layer>
 void FilterOverPieces(BufferObject &destination, BufferObject &source, std::int32_t weight, std::int32_t flags)
 {

@@ -10,7 +10,7 @@
 #include "layers/temporary.h"
 #include "pelxim/pelxim.h"
 
-#include <span>
+#include <algorithm>
 
 namespace pelx::pim {
 
@@ -18,28 +18,37 @@ namespace {
 
 std::uint32_t levelOf(double value) { return toPixel<Conversion::Clamp, std::uint32_t>(value); }
 
+// A grey level that occurs, and how often.
+struct Occurrence {
+    std::uint32_t level, count;
+};
+using Histogram = std::vector<Occurrence>; // in the order of the levels
+
 // Tells what becomes of each grey level.
 class Remapping {
 public:
-    // `highest` is the highest level that the table can hold.
-    Remapping(const Equalization &wanted, std::span<const std::uint32_t> histogram, std::uint32_t highest)
-        : wanted_(wanted), histogram_(histogram), highest_(highest), first_(levelOf(wanted.min)),
-          last_(levelOf(wanted.max))
+    // `highest` is the highest level that the result can hold.
+    Remapping(const Equalization &wanted, const Histogram &histogram, std::uint32_t highest)
+        : wanted_(wanted), next_(histogram.begin()), end_(histogram.end()), highest_(highest),
+          first_(levelOf(wanted.min)), last_(levelOf(wanted.max))
     {
-        for (std::size_t level = first_; level < histogram.size() && level <= last_; ++level)
-            total_ += histogram[level];
+        for (const Occurrence &occurrence : histogram)
+            if (first_ <= occurrence.level && occurrence.level <= last_)
+                total_ += occurrence.count;
         // The Rayleigh distribution has no end: the share that would lie beyond the last level is cut off.
         const double range = (wanted.max - wanted.min) / wanted.alpha;
         const double pixels = static_cast<double>(total_) * (1 - std::exp(-range * range / 2));
         cutOff_ = std::min(static_cast<std::uint64_t>(TruncateToInt(pixels)), total_ - 1);
     }
 
-    // Levels must be asked for in their order, from 0 on.
-    std::uint32_t next(std::uint32_t level)
+    // Levels must be asked for in their order.
+    std::uint32_t operator()(std::uint32_t level)
     {
         if (level < first_ || level > last_)
             return std::min(level, highest_);
-        sum_ += histogram_[level];
+        for (; next_ != end_ && next_->level <= level; ++next_)
+            if (next_->level >= first_)
+                sum_ += next_->count;
         return std::min(total_ == 0 ? first_ : equalized(level), highest_);
     }
 
@@ -71,46 +80,98 @@ private:
     }
 
     Equalization wanted_;
-    std::span<const std::uint32_t> histogram_;
+    Histogram::const_iterator next_, end_;
     std::uint32_t highest_, first_, last_;
     std::uint64_t total_ = 0, sum_ = 0, cutOff_ = 0; // pixels from the first level to the last, and to the current one
 };
 
-// The table that remaps one band: an entry for each level that its pixels can have or, of 32-bit pixels, do have.
-std::unique_ptr<BufferObject> makeTable(BufferObject &band, Equalization wanted, const BufferObject &destination)
+// How pixels become levels: floats are cut to the range, signed integers keep their bits.
+Conversion levelConversion(const BufferObject &image)
 {
-    std::unique_ptr<BufferObject> integers;
-    if (isFloat(band.type())) {
-        integers = makeTemporary(band.system(), 1, band.sizeX(), band.sizeY(), PixelType::U32);
-        copyBuffer(*integers, band, Conversion::Clamp);
+    return isFloat(image.type()) ? Conversion::Clamp : Conversion::Wrap;
+}
+
+// The levels of a band: its pixels without their sign or fraction. Those of 32 bits or floats are sorted, since there
+// may be more of them than any table has entries.
+Histogram histogramOf(BufferObject &band)
+{
+    Histogram result;
+    if (depthOf(band.type()) < 32) {
+        BufferObject counts(hostSystem(), 1, 1 << depthOf(band.type()), 1, PixelType::U32, PIM_HISTOGRAM_RESULT);
+        HistogramOverPieces(counts, band);
+        const std::uint32_t *const entries = rowsOf<std::uint32_t>(counts.band(0)).row(0);
+        for (std::uint32_t level = 0; level < static_cast<std::uint32_t>(counts.sizeX()); ++level)
+            if (entries[level] != 0)
+                result.push_back({level, entries[level]});
+        return result;
     }
-    BufferObject &source = integers != nullptr ? *integers : band;
+    BufferObject levels(hostSystem(), 1, band.sizeX(), band.sizeY(), PixelType::U32);
+    copyBuffer(levels, band, levelConversion(band));
+    std::vector<std::uint32_t> sorted;
+    sorted.reserve(static_cast<std::size_t>(levels.sizeX()) * static_cast<std::size_t>(levels.sizeY()));
+    for (std::int32_t y = 0; y < levels.sizeY(); ++y) {
+        const std::uint32_t *const row = rowsOf<std::uint32_t>(levels.band(0)).row(y);
+        sorted.insert(sorted.end(), row, row + levels.sizeX());
+    }
+    std::ranges::sort(sorted);
+    for (const std::uint32_t level : sorted)
+        if (!result.empty() && result.back().level == level)
+            ++result.back().count;
+        else
+            result.push_back({level, 1});
+    return result;
+}
 
-    HostBuffer pixels = source.band(0);
-    pixels.type = unsignedOf(pixels.type);
-    const double highest = highestValue(pixels.type);
-    const double levels = 1 + (pixels.depth() < 32 ? highest : rangeOf(pixels).highest);
-    if (levels > std::numeric_limits<std::int32_t>::max())
-        throw std::bad_alloc();
-    BufferObject histogram(source.system(), 1, static_cast<std::int32_t>(levels), 1, PixelType::U32,
-                           PIM_HISTOGRAM_RESULT);
-    HistogramOverPieces(histogram, source);
+// What becomes of the pixels of one band: a table with an entry for each level or, for 32-bit images, the levels that
+// occur with what each becomes.
+struct Replacement {
+    std::unique_ptr<BufferObject> table;
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> levels;
+};
 
+Replacement findReplacement(BufferObject &band, Equalization wanted, const BufferObject &destination)
+{
+    const Histogram histogram = histogramOf(band);
+    const bool isTable = (destination.kind & LookUpTableKind) != 0, deep = depthOf(band.type()) == 32;
+    const double highest = highestValue(deep ? PixelType::U32 : unsignedOf(band.type()));
     if (wanted.type == PIM_EQUALIZE_EXPONENTIAL || wanted.type == PIM_EQUALIZE_RAYLEIGH)
         wanted.max = highest;
-    const bool isTable = destination.kind == LookUpTableKind;
-    const std::int32_t entries = isTable ? std::min(histogram.sizeX(), destination.sizeX()) : histogram.sizeX();
-    const std::span counts(rowsOf<const std::uint32_t>(histogram.band(0)).row(0),
-                           static_cast<std::size_t>(histogram.sizeX()));
-    Remapping remapping(wanted, counts, levelOf(isTable ? std::ldexp(1, depthOf(destination.type())) - 1 : highest));
+    Remapping becomes(wanted, histogram, levelOf(isTable ? std::ldexp(1, depthOf(destination.type())) - 1 : highest));
+    Replacement result;
+    if (deep && !isTable) {
+        for (const Occurrence &occurrence : histogram)
+            result.levels.emplace_back(occurrence.level, becomes(occurrence.level));
+        return result;
+    }
+    const std::int32_t levels = deep ? destination.sizeX() : 1 << depthOf(band.type());
+    const std::int32_t entries = isTable ? std::min(levels, destination.sizeX()) : levels;
     // Signed pixels hold levels as unsigned ones do, bit for bit.
-    auto table = makeTemporary(source.system(), 1, entries, 1, unpackedOf(destination.type()));
-    visitPixelBits(table->type(), [&]<class T> {
-        T *const entry = rowsOf<T>(table->band(0)).row(0);
+    result.table = makeTemporary(hostSystem(), 1, entries, 1, unpackedOf(destination.type()));
+    visitPixelBits(result.table->type(), [&]<class T> {
+        T *const entry = rowsOf<T>(result.table->band(0)).row(0);
         for (std::int32_t level = 0; level < entries; ++level)
-            entry[level] = toPixel<Conversion::Clamp, T>(remapping.next(static_cast<std::uint32_t>(level)));
+            entry[level] = toPixel<Conversion::Clamp, T>(becomes(static_cast<std::uint32_t>(level)));
     });
-    return table;
+    return result;
+}
+
+void replaceLevels(BufferObject &destination, BufferObject &source, const Replacement &replacement)
+{
+    BufferObject *const buffers[] = {&destination, &source};
+    PieceIterator pieces({{Shown::Unpacked, Shown::Own}}, buffers);
+    const WorkPiece row = makeWorkPiece(destination.system(), source.sizeX(), 1, PixelType::U32);
+    for (; pieces.next(); pieces.store(Conversion::Wrap))
+        for (std::int32_t y = 0; y < pieces[0].sizeY; ++y) {
+            HostBuffer to = pieces[0].part(0, y, pieces[0].sizeX, 1);
+            to.type = unsignedOf(to.type);
+            copyPixels(row.piece, pieces[1].part(0, y, to.sizeX, 1), levelConversion(source));
+            std::uint32_t *const levels = rowsOf<std::uint32_t>(row.piece).row(0);
+            for (std::int32_t x = 0; x < to.sizeX; ++x)
+                levels[x] = std::ranges::lower_bound(replacement.levels, levels[x], {},
+                                                     &std::pair<std::uint32_t, std::uint32_t>::first)
+                                ->second;
+            copyPixels(to, row.piece, Conversion::Clamp);
+        }
 }
 
 } // namespace
@@ -120,11 +181,11 @@ void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Eq
     const bool oneForAll = source.bands() == 1;
     const std::int32_t bands = oneForAll ? destination.bands() : std::min(source.bands(), destination.bands());
 
-    // All tables come before the first pixel.
-    std::vector<std::unique_ptr<BufferObject>> tables;
+    // All replacements come before the first pixel.
+    std::vector<Replacement> replacements;
     for (std::int32_t band = 0; band < (oneForAll ? 1 : bands); ++band) {
         BufferObject from(source, band);
-        tables.push_back(makeTable(from, wanted, destination));
+        replacements.push_back(findReplacement(from, wanted, destination));
     }
     // Several bands from one need a copy, since that one may be among them.
     std::unique_ptr<BufferObject> copy;
@@ -133,13 +194,14 @@ void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Eq
         copyBuffer(*copy, source);
     }
     for (std::int32_t band = 0; band < bands; ++band) {
-        BufferObject &table = *tables[oneForAll ? 0 : static_cast<std::size_t>(band)];
-        if (destination.kind == LookUpTableKind) {
-            copyPixels(destination.band(band), table.band(0));
-            continue;
-        }
+        const Replacement &replacement = replacements[oneForAll ? 0 : static_cast<std::size_t>(band)];
         BufferObject to(destination, band), from(copy ? *copy : source, oneForAll ? 0 : band);
-        mapThroughTable(to, from, table);
+        if ((destination.kind & LookUpTableKind) != 0)
+            copyPixels(destination.band(band), replacement.table->band(0));
+        else if (replacement.table != nullptr)
+            mapThroughTable(to, from, *replacement.table);
+        else
+            replaceLevels(to, from, replacement);
     }
     destination.markModified();
 }

@@ -122,9 +122,12 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
     std::int32_t &next = *rowsOf<std::int32_t>(counter->band(0)).row(0);
     Seams seams(destination.system(), sizeX);
 
-    // What PIM_LABEL_MARKED leaves in the destination can't be told from labels at a seam: no seams then.
+    // What PIM_LABEL_MARKED leaves in the destination can't be told from labels at a seam: no seams then. Neither are
+    // there any where all labels look the same.
+    const bool oneBit = isBinary(destination.type());
+    const std::int32_t highest = oneBit ? 2 : highestLabel(destination.type());
     WalkRule rule = labelPiece.rule;
-    rule.whole = (control & PIM_LABEL_MARKED) != 0;
+    rule.whole = oneBit || (control & PIM_LABEL_MARKED) != 0;
     BufferObject *const buffers[] = {&destination, &source, counter.get()};
     for (PieceIterator pieces(rule, buffers); pieces.next();) {
         const HostBuffer &piece = pieces[0];
@@ -135,7 +138,7 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
         }
         labelPiece.onPiece(piece, pieces[1], pieces[2], control);
         pieces.store(Conversion::Wrap);
-        if (next > highestLabel(destination.type())) {
+        if (next > highest) {
             currentThread().report(TooManyRegions);
             break;
         }

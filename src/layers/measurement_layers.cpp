@@ -1,9 +1,10 @@
 // The elementary operations of measurement: the pieces of an image add to one result.
 #include "layers/measurement_layers.h"
 
-#include "core/pixel_copy.h"
+#include "core/pixel_loop.h"
 #include "layers/layer.h"
 #include "measure/measure.h"
+#include "measure/result.h"
 
 namespace pelx::pim {
 
@@ -45,12 +46,40 @@ void measurePieces(const WalkRule &rule, std::span<BufferObject *const> buffers,
     buffers[0]->markModified();
 }
 
+// Copies entries between a result of floats and one of integers of that type.
+void convertEntries(HostBuffer to, HostBuffer from, PixelType integers)
+{
+    (isFloat(from.type) ? to : from).type = integers;
+    copyPixels(to, from);
+}
+
+// Projections and events come in the numbers of their image, floats or integers. A result of the other kind takes them
+// when they are complete: convert(destination, source).
+template <class Measure, class Convert>
+void measureInNumbersOf(BufferObject &source, BufferObject &result, Measure measure, Convert convert)
+{
+    if (isFloat(source.type()) == isFloat(result.type()))
+        return measure(result);
+    const PixelType type = isFloat(source.type()) ? PixelType::F32 : PixelType::U32;
+    BufferObject numbers(result.system(), 1, result.sizeX(), 1, type);
+    measure(numbers);
+    convert(result.band(0), numbers.band(0));
+    result.markModified();
+}
+
 } // namespace
 
 void HistogramOverPieces(BufferObject &histogram, BufferObject &source)
 {
     BufferObject *const buffers[] = {&histogram, &source};
     measurePieces(OneImage, buffers, [](PieceIterator &pieces) { histogramLayer.onPiece(pieces[0], pieces[1]); });
+}
+
+void ScaledHistogramOverPieces(BufferObject &histogram, BufferObject &source, double scale, double offset)
+{
+    BufferObject *const buffers[] = {&histogram, &source};
+    measurePieces(OneImage, buffers,
+                  [=](PieceIterator &pieces) { CountScaledPixels(pieces[0], pieces[1], scale, offset); });
 }
 
 void CountDifferenceOverPieces(BufferObject &count, BufferObject &a, BufferObject &b)
@@ -62,9 +91,14 @@ void CountDifferenceOverPieces(BufferObject &count, BufferObject &a, BufferObjec
 
 void ProjectOverPieces(BufferObject &projection, BufferObject &source, std::int32_t angle)
 {
-    BufferObject *const buffers[] = {&projection, &source};
-    measurePieces(OneImage, buffers,
-                  [angle](PieceIterator &pieces) { projectLayer.onPiece(pieces[0], pieces[1], angle, pieces.row()); });
+    const auto project = [&](BufferObject &sums) {
+        BufferObject *const buffers[] = {&sums, &source};
+        measurePieces(OneImage, buffers, [angle](PieceIterator &pieces) {
+            projectLayer.onPiece(pieces[0], pieces[1], angle, pieces.row());
+        });
+    };
+    measureInNumbersOf(source, projection, project,
+                       [](const HostBuffer &to, const HostBuffer &from) { convertEntries(to, from, PixelType::U32); });
 }
 
 void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject *mask, std::int32_t selector,
@@ -78,9 +112,18 @@ void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject
 
 void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int32_t condition, double low, double high)
 {
-    BufferObject *const buffers[] = {&events, &source};
-    measurePieces(OneImage, buffers, [=](PieceIterator &pieces) {
-        locateEventLayer.onPiece(pieces[0], pieces[1], condition, low, high, pieces.row());
+    const auto locate = [&](BufferObject &found) {
+        BufferObject *const buffers[] = {&found, &source};
+        measurePieces(OneImage, buffers, [=](PieceIterator &pieces) {
+            locateEventLayer.onPiece(pieces[0], pieces[1], condition, low, high, pieces.row());
+        });
+    };
+    measureInNumbersOf(source, events, locate, [&](const HostBuffer &to, const HostBuffer &from) {
+        convertEntries(to, from, PixelType::S32); // unused entries hold -1
+        if (source.type() != PixelType::U32)
+            return;
+        const std::int32_t values = 1 + 2 * eventCapacity(from.sizeX), found = *rowsOf<std::int32_t>(from).row(0);
+        convertEntries(to.part(values, 0, found, 1), from.part(values, 0, found, 1), PixelType::U32);
     });
 }
 

@@ -7,6 +7,8 @@
 namespace pelx::pim {
 
 void HistogramOverPieces(BufferObject &histogram, BufferObject &source);
+// See CountScaledPixels. The histogram lives on the host.
+void ScaledHistogramOverPieces(BufferObject &histogram, BufferObject &source, double scale, double offset);
 void CountDifferenceOverPieces(BufferObject &count, BufferObject &a, BufferObject &b);
 void ProjectOverPieces(BufferObject &projection, BufferObject &source, std::int32_t angle);
 // `mask` is null unless the condition asks for one.

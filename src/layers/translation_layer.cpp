@@ -4,6 +4,7 @@
 #include "convolve/translate.h"
 #include "core/buffer_operations.h"
 #include "layers/layer.h"
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 
@@ -38,10 +39,10 @@ Range coveredRange(double displacement, std::int32_t destination, std::int32_t s
             std::min(source + after + shift.whole - (shift.taps() - 1), destination)};
 }
 
-void clearOutside(BufferObject &destination, const Range &columns, const Range &rows)
+void clearOutside(BufferObject &destination, std::int32_t bands, const Range &columns, const Range &rows)
 {
     const std::int32_t sizeX = destination.sizeX(), sizeY = destination.sizeY();
-    for (std::int32_t band = 0; band < destination.bands(); ++band) {
+    for (std::int32_t band = 0; band < bands; ++band) {
         const HostBuffer &pixels = destination.band(band);
         fillPixels(pixels.part(0, 0, sizeX, rows.first), 0);
         fillPixels(pixels.part(0, rows.first, columns.first, rows.size()), 0);
@@ -55,8 +56,9 @@ void clearOutside(BufferObject &destination, const Range &columns, const Range &
 void TranslateOverPieces(BufferObject &destination, BufferObject &source, double displacementX, double displacementY,
                          std::int32_t mode)
 {
-    constexpr std::int32_t clear = 0x80, inside = 0x40040000;
-    const Margins around = (mode & (clear | inside)) != 0 ? Margins{} : source.band(0).around;
+    const bool clear = (mode & PIM_CLEAR_OUTSIDE) != 0;
+    const bool readsAround = !clear && (mode & (PIM_INSIDE | PIM_ANY_BORDER)) == 0;
+    const Margins around = readsAround ? source.band(0).around : Margins{};
     Range columns = coveredRange(displacementX, destination.sizeX(), source.sizeX(), around.left, around.right);
     Range rows = coveredRange(displacementY, destination.sizeY(), source.sizeY(), around.top, around.bottom);
     if (columns.empty() || rows.empty()) {
@@ -74,8 +76,8 @@ void TranslateOverPieces(BufferObject &destination, BufferObject &source, double
             translate(rule, to, from, -x.sixteenths / 16.0, -y.sixteenths / 16.0, mode);
         }
     }
-    if ((mode & clear) != 0)
-        clearOutside(destination, columns, rows);
+    if (clear)
+        clearOutside(destination, std::min(destination.bands(), source.bands()), columns, rows);
     destination.markModified();
 }
 

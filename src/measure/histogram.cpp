@@ -77,4 +77,21 @@ void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source)
     });
 }
 
+void CountScaledPixels(const HostBuffer &histogram, const HostBuffer &source, double scale, double offset)
+{
+    std::uint32_t *const counts = rowsOf<std::uint32_t>(histogram).row(0);
+    const auto last = static_cast<float>(histogram.sizeX - 1);
+    visitPixelType(source.type, [&]<class T> {
+        for (std::int32_t y = 0; y < source.sizeY; ++y) {
+            const T *const row = rowsOf<const T>(source).row(y);
+            for (std::int32_t x = 0; x < source.sizeX; ++x) {
+                // Rounded to single precision, so that the brightest pixels don't land a hair below their level.
+                const auto level = static_cast<float>(row[x] * scale + offset);
+                if (!std::isnan(level))
+                    ++counts[static_cast<std::int32_t>(std::clamp(level, 0.0f, last))];
+            }
+        }
+    });
+}
+
 } // namespace pelx::pim

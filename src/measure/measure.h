@@ -8,6 +8,10 @@ namespace pelx::pim {
 
 void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source);
 
+// The same on a scale of levels: a pixel counts as pixel x scale + offset, without its fraction and cut to the levels
+// that the histogram has.
+void CountScaledPixels(const HostBuffer &histogram, const HostBuffer &source, double scale, double offset);
+
 // The statistics that a selector asks for, over the pixels that meet a condition (1 to 8), over all (0), or over those
 // under a mask, if there is one: bytes of which every one but 0 admits the source's pixel.
 void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBuffer *mask, std::int32_t selector,

@@ -6,6 +6,8 @@
 
 #include <pelxim/pelxim.h>
 
+#include <optional>
+
 namespace pelx::pim {
 
 constexpr std::uint64_t AnyResultKind = 0x3F000; // the bits of all kinds
@@ -38,8 +40,8 @@ struct Entries {
     std::int32_t first, count;
 };
 
-// Those that a read's word selects; none when that kind of result has nothing of the sort. Statistics count as one.
-Entries selectedEntries(const BufferObject &result, std::uint32_t word);
+// Those that a read's word selects; nothing when that kind of result has none of the sort. Statistics count as one.
+std::optional<Entries> selectedEntries(const BufferObject &result, std::uint32_t word);
 
 // Copies entries in the form that the word asks for. Returns the number of bytes written.
 std::size_t DispatchGetResult(const BufferObject &result, Entries entries, std::uint32_t word, void *destination);

@@ -100,22 +100,23 @@ double ConvertResultValue(const StatRecord &record, std::uint32_t selector)
     return selector == PIM_STAT_STANDARD_DEVIATION ? standardDeviation(record) : record.*statistic->value;
 }
 
-Entries selectedEntries(const BufferObject &result, std::uint32_t word)
+std::optional<Entries> selectedEntries(const BufferObject &result, std::uint32_t word)
 {
     const std::uint32_t format = word & FormatBits, selector = word & ~FormatBits;
     const std::int32_t all = result.sizeX(), capacity = eventCapacity(all);
     if ((format & (format - 1)) != 0) // two forms at once
-        return {0, 0};
+        return std::nullopt;
     if (result.kind == PIM_STAT_RESULT)
-        return {0, selector == PIM_STAT_COUNT || findStatistic(selector) != nullptr};
+        return selector == PIM_STAT_COUNT || findStatistic(selector) != nullptr ? std::optional(Entries{0, 1})
+                                                                                : std::nullopt;
     if (result.kind != PIM_EVENT_RESULT)
-        return {0, selector == PIM_ENTRIES ? all : 0};
+        return selector == PIM_ENTRIES ? std::optional(Entries{0, all}) : std::nullopt;
     switch (selector) {
-    case PIM_EVENT_COUNT: return {0, 1};
-    case PIM_EVENT_X: return {1, capacity};
-    case PIM_EVENT_Y: return {1 + capacity, capacity};
-    case PIM_EVENT_VALUE: return {1 + 2 * capacity, capacity};
-    default: return {0, 0};
+    case PIM_EVENT_COUNT: return Entries{0, 1};
+    case PIM_EVENT_X: return Entries{1, capacity};
+    case PIM_EVENT_Y: return Entries{1 + capacity, capacity};
+    case PIM_EVENT_VALUE: return Entries{1 + 2 * capacity, capacity};
+    default: return std::nullopt;
     }
 }
 

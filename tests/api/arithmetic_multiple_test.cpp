@@ -259,8 +259,13 @@ TEST(SeveralOperands, StaySafeWhenNobodyChecks)
             PimArithMultiple(bytes, bits, result, divisor, 0, result, PIM_DIFFERENCE_TIMES, 0);
         }
     PimArithMultiple(bytes, 2, 1, 3, 0, result, PIM_SCALE_OFFSET, 0);
-    CoreControl(CORE_CHECK_ARGUMENTS, 1);
     EXPECT_EQ(result.pixels(), Pixels(9, 21)) << "a divisor that is no power of two acts as 1";
+    // But clamped results are divided by it.
+    PimArithMultiple(bytes, 1, bytes, 2, 3, result, PIM_WEIGHTED_SUM | PIM_SATURATE, 0);
+    EXPECT_EQ(result.pixels(), Pixels(9, 10));
+    PimArithMultiple(bytes, 2, 1, 3, 0, result, PIM_SCALE_OFFSET | PIM_SATURATE, 0);
+    EXPECT_EQ(result.pixels(), Pixels(9, 7));
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
 }
 
 } // namespace

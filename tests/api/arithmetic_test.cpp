@@ -411,8 +411,42 @@ TEST(Arithmetic, ConvertsNegatesAndFills)
     EXPECT_EQ(bytes.pixels(), (Pixels{0, 5, 255, 0}));
     PimArith(source, 0, words, PIM_NEG);
     EXPECT_EQ(words.pixels(), (Pixels{5, -5, -300, 25536}));
-    PimArith(300, 0, bytes, PIM_FILL);
-    EXPECT_EQ(bytes.pixels(), (Pixels{44, 44, 44, 44}));
+    for (const std::uint32_t word : {PIM_FILL, PIM_FILL | PIM_SATURATE}) {
+        PimArith(300, 0, bytes, word);
+        EXPECT_EQ(bytes.pixels(), (Pixels{44, 44, 44, 44}));
+        CoreBufClear(bytes, 0);
+    }
+}
+
+TEST(Arithmetic, WritesOnlyTheBandsThatTheSourceHas)
+{
+    const test::Image byte(CORE_UNSIGNED_8, 2, 1, {7, 0}), number(CORE_FLOAT_32, 2, 1, {HUGE_VALL, 0});
+    const test::Image sign(CORE_SIGNED_8, 2, 1, {5, -5}), opposite(CORE_SIGNED_8, 2, 1, {-5, -5});
+    const struct {
+        double a, b;
+        std::uint32_t type, word;
+        std::vector<float> first; // what the first band must hold
+    } cases[] = {
+        {double(byte), 0, CORE_UNSIGNED_8, PIM_MUL_CONST, {0, 0}},
+        {double(byte), 2, CORE_UNSIGNED_8, PIM_MUL_CONST, {14, 0}},
+        {0, double(byte), CORE_UNSIGNED_8, PIM_CONST_DIV, {0, 0}},
+        {double(number), 0, CORE_FLOAT_32, PIM_MUL_CONST, {0, 0}}, // infinity, too
+        {0, double(number), CORE_FLOAT_32, PIM_CONST_DIV, {0, 0}},
+        {double(sign), double(opposite), CORE_ONE_BIT, PIM_ADD, {0, 1}},
+    };
+    for (const auto &each : cases) {
+        const CoreIdentifier colour = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 2, 1, each.type, CORE_IMAGE);
+        const CoreIdentifier floats = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 2, 1, CORE_FLOAT_32, CORE_IMAGE);
+        CoreBufClear(colour, 1);
+        PimArith(each.a, each.b, colour, each.word);
+        CoreBufCopy(colour, floats);
+        float pixels[6];
+        CoreBufGet2d(floats, pixels);
+        EXPECT_EQ(std::vector(pixels, pixels + 2), each.first) << std::hex << each.word;
+        EXPECT_EQ(std::vector(pixels + 2, pixels + 6), std::vector<float>(4, 1)) << std::hex << each.word;
+        CoreBufFree(colour);
+        CoreBufFree(floats);
+    }
 }
 
 // --- Errors ---
@@ -444,6 +478,7 @@ TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
         {double(a), 0, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
         {double(a), -7, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
         {double(a), 1e300, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
+        {double(a), 1, 0x99, 6, 1}, // no operation
     };
     for (const auto &wrong : cases) {
         PimArith(wrong.first, wrong.second, b, wrong.word);

@@ -71,6 +71,19 @@ TEST(AutomaticThreshold, LiesBetweenTwoLevels)
     }
 }
 
+TEST(AutomaticThreshold, OfFourLevelsIsTheSameOnEveryScale)
+{
+    for (std::int32_t range = 66660; range < 66680; ++range) {
+        const Value levels[] = {0, std::trunc(0.4L * range), std::trunc(0.6L * range), Value(range)};
+        test::Picture picture{4, 8, {}};
+        for (int row = 0; row < 8; ++row)
+            picture.pixels.insert(picture.pixels.end(), std::begin(levels), std::end(levels));
+        const Image image(CORE_UNSIGNED_32, 4, 8);
+        image.put(picture);
+        EXPECT_NEAR(automaticThreshold(image), range / 2, 2);
+    }
+}
+
 TEST(AutomaticThreshold, SeparatesPartsFromTheirNoisyBackground)
 {
     // A few bright pixels on a dark background, in the usual ranges of floats too.

@@ -110,6 +110,12 @@ TEST(Results, TellAboutThemselves)
     PimInquire(events, PIM_RESULT_ADDRESS, &entries);
     ASSERT_NE(entries, nullptr);
     EXPECT_EQ(entries[27], 0);
+    std::int32_t answer[2] = {0, 77};
+    for (const std::uint32_t form : {PIM_AS_INT32 | PIM_AS_DOUBLE, 0x400000u, 0x400000u | PIM_AS_DOUBLE}) {
+        PimInquire(events, PIM_RESULT_ENTRIES | form, answer);
+        EXPECT_EQ(answer[0], 9) << std::hex << form;
+        EXPECT_EQ(answer[1], 77) << "writes beside its answer: " << std::hex << form;
+    }
     PimInquire(events, 4, nullptr);
     EXPECT_EQ(CoreGetError(nullptr), 6);
     PimFree(events);

@@ -453,6 +453,18 @@ TEST(Translation, RoundsToTheNearestSixteenthAndClamps)
 
 // --- Kernels, bands, errors, other systems ---
 
+TEST(Translation, ClearsOnlyTheBandsThatTheSourceHas)
+{
+    const Image source(CORE_UNSIGNED_8, 3, 1, {1, 2, 3});
+    const CoreIdentifier bands = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 3, 1, CORE_UNSIGNED_8, CORE_IMAGE);
+    CoreBufClear(bands, 9);
+    PimTranslate(source, bands, 2, 0, PIM_BILINEAR | PIM_CLEAR_OUTSIDE);
+    std::uint8_t pixels[6];
+    CoreBufGet2d(bands, pixels);
+    EXPECT_EQ(std::vector(pixels, pixels + 6), (std::vector<std::uint8_t>{0, 0, 1, 9, 9, 9}));
+    CoreBufFree(bands);
+}
+
 TEST(Kernel, OfSeveralBandsHasOneForEachBandOfAnImage)
 {
     const CoreIdentifier image = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, 2, 1, CORE_UNSIGNED_8, CORE_IMAGE);
@@ -518,6 +530,23 @@ TEST(Convolution, ThatFindsNoMemoryLeavesTheDestination)
     pelx::test::failAllocations(0, 0);
 }
 
+// A 1-bit image has nothing but 0 and 1 around it, too; clamped results are 1 from 1 on.
+TEST(Convolution, OfOneBitImagesKeepsToTheirNumbers)
+{
+    const Image source(CORE_ONE_BIT, 3, 1), sums(CORE_UNSIGNED_8, 3, 1), bits(CORE_ONE_BIT, 3, 1);
+    const Image ones(CORE_UNSIGNED_8, 3, 1, {1, 1, 1}, CORE_KERNEL), less(CORE_SIGNED_8, 1, 1, {-5}, CORE_KERNEL);
+    CoreBufControlNeighborhood(ones, CORE_KERNEL_OVERSCAN, CORE_OVERSCAN_CONSTANT);
+    CoreBufControlNeighborhood(ones, CORE_KERNEL_OVERSCAN_VALUE, 100);
+    PimConvolve(source, sums, ones);
+    EXPECT_EQ(sums.pixels(), (std::vector<Value>{1, 0, 1}));
+    CoreBufClear(source, 1);
+    PimConvolve(source, bits, less);
+    EXPECT_EQ(bits.pixels(), std::vector<Value>(3, 1));
+    CoreBufControlNeighborhood(less, CORE_KERNEL_SATURATION, CORE_ON);
+    PimConvolve(source, bits, less);
+    EXPECT_EQ(bits.pixels(), std::vector<Value>(3, 0));
+}
+
 TEST(Convolution, RunsOnAnotherSystem)
 {
     int received = 0;
@@ -540,6 +569,17 @@ TEST(Convolution, RunsOnAnotherSystem)
     PimTranslate(source, there, 2.5, -1.25, PIM_DEFAULT);
     EXPECT_EQ(there.pixels(), here.pixels());
     EXPECT_EQ(received, 4);
+
+    // The tier goes by the width of the images, not by that of the piece inside their border.
+    const Image white(CORE_UNSIGNED_8, 10, 5), sumsHere(CORE_UNSIGNED_8, 10, 5);
+    const Image sumsThere(test::OnSystem{system.identifier}, CORE_UNSIGNED_8, 10, 5);
+    const Image ones(CORE_UNSIGNED_8, 3, 3, std::vector<Value>(9, 1), CORE_KERNEL);
+    CoreBufControlNeighborhood(ones, CORE_KERNEL_OVERSCAN, CORE_OVERSCAN_NONE);
+    CoreBufClear(white, 255);
+    PimConvolve(white, sumsHere, ones);
+    PimConvolve(white, sumsThere, ones);
+    EXPECT_EQ(sumsHere.get().at(5, 2), 255);
+    EXPECT_EQ(sumsThere.pixels(), sumsHere.pixels());
 }
 
 } // namespace

@@ -183,6 +183,20 @@ TEST(Labels, ThatRunOutAreAnError)
     EXPECT_EQ(tooMany[2 * 299], 255);
 }
 
+TEST(Labels, OfOneRegionFitAOneBitImage)
+{
+    const Image source(CORE_UNSIGNED_8, 1, 9, {0, 5, 5, 5, 5, 5, 5, 0, 0}), bits(CORE_ONE_BIT, 1, 9);
+    for (const bool second : {false, true}) {
+        if (second)
+            CoreBufClear(Image(source, 0, 8, 1, 1), 1);
+        pelx::test::cutIntoStrips(2);
+        PimLabel(source, bits, PIM_DEFAULT);
+        pelx::test::cutIntoStrips(0);
+        EXPECT_EQ(CoreGetError(nullptr), second ? 30 : 0);
+        EXPECT_EQ(bits.pixels(), (std::vector<Value>{0, 1, 1, 1, 1, 1, 1, 0, Value(second)}));
+    }
+}
+
 TEST(Labels, ThatFindNoMemoryAreAnError)
 {
     const Image source(CORE_UNSIGNED_8, 3, 2, {1, 0, 1, 1, 1, 1}), destination(CORE_UNSIGNED_8, 3, 2);
@@ -296,6 +310,20 @@ TEST(Equalization, OfOneBandFillsAllBandsOfTheDestination)
     CoreBufFree(colour);
 }
 
+// Only the levels that occur count: no table of all of them fits the memory.
+TEST(Equalization, ReachesTheHighestLevels)
+{
+    const Image source(CORE_UNSIGNED_32, 4, 1, {4294967295, 4000000000, 10, 4000000001}), bytes(CORE_UNSIGNED_8, 4, 1);
+    PimHistogramEqualize(source, source, PIM_EQUALIZE_UNIFORM, 0, 4000000000, 4294967295);
+    EXPECT_EQ(source.pixels(), (std::vector<Value>{4294967295, 4098322431, 10, 4196644863}));
+    PimHistogramEqualize(source, bytes, PIM_EQUALIZE_UNIFORM, 0, 0, 100);
+    EXPECT_EQ(bytes.pixels(), (std::vector<Value>{255, 255, 100, 255}));
+
+    const Image negative(CORE_SIGNED_32, 2, 1, {-1, -3});
+    PimHistogramEqualize(negative, negative, PIM_EQUALIZE_UNIFORM, 0, 0, 4294967295);
+    EXPECT_EQ(negative.pixels(), (std::vector<Value>{-1, 2147483647}));
+}
+
 TEST(Equalization, RefusesWhatItCantDo)
 {
     struct Case {
@@ -315,7 +343,6 @@ TEST(Equalization, RefusesWhatItCantDo)
         {CORE_UNSIGNED_8, PIM_EQUALIZE_RAYLEIGH, 1, 10, 5, 0},
         {CORE_UNSIGNED_8, PIM_EQUALIZE_EXPONENTIAL, 1, 0, 300, 0},
         {CORE_ONE_BIT, PIM_EQUALIZE_UNIFORM, 0, 0, 1, 6},
-        {CORE_UNSIGNED_32, PIM_EQUALIZE_UNIFORM, 0, 0, 9, 8}, // the table would be too long
     };
     for (const Case &each : cases) {
         const Image image(each.type, 2, 1, {5, test::wrapTo(each.type, 4294967295)});

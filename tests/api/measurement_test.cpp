@@ -60,6 +60,14 @@ TEST(Histogram, CountsThePixelsOfEachValue)
     }
 }
 
+TEST(Extremes, MayBeInfinite)
+{
+    const Image image(CORE_FLOAT_32, 2, 1, {HUGE_VALL, HUGE_VALL});
+    const Result extremes(PIM_EXTREME_RESULT_FLOAT, 2);
+    PimFindExtreme(image, extremes, PIM_FIND_BOTH);
+    EXPECT_EQ(extremes.read<float>(2), std::vector<float>(2, HUGE_VALF));
+}
+
 TEST(Extremes, AreFoundInAllTypes)
 {
     const Result integers(PIM_EXTREME_RESULT, 2), floats(PIM_EXTREME_RESULT_FLOAT, 2);
@@ -282,6 +290,26 @@ TEST(Differences, AreCountedBetweenAllTypes)
             PimCountDifference(image, other, result);
             EXPECT_EQ(result.read(1)[0], expected) << test::nameOf(type);
         });
+}
+
+// The other kind of result takes the same numbers, converted.
+TEST(Measurement, OfFloatsFillsResultsOfIntegersAndTheOtherWayRound)
+{
+    const Image numbers(CORE_FLOAT_32, 2, 2, {1.5, 2, 1.5, 4}), bytes(CORE_UNSIGNED_8, 2, 2, {1, 2, 3, 4});
+    const Image large(CORE_UNSIGNED_32, 1, 1, {4000000000});
+    const Result sums(PIM_PROJECTION_RESULT, 2), floatSums(PIM_PROJECTION_RESULT_FLOAT, 2);
+    PimProject(numbers, sums, PIM_COLUMNS);
+    EXPECT_EQ(sums.read(2), (std::vector<std::uint32_t>{3, 6}));
+    PimProject(bytes, floatSums, PIM_ROWS);
+    EXPECT_EQ(floatSums.read<float>(2), (std::vector<float>{3, 7}));
+
+    const Result events(PIM_EVENT_RESULT, 2), floatEvents(PIM_EVENT_RESULT_FLOAT, 2);
+    PimLocateEvent(numbers, events, PIM_GREATER, 3, 0);
+    EXPECT_EQ(events.read<std::int32_t>(2, PIM_EVENT_VALUE), (std::vector<std::int32_t>{4, -1}));
+    EXPECT_EQ(events.read<std::int32_t>(2, PIM_EVENT_Y), (std::vector<std::int32_t>{1, -1}));
+    PimLocateEvent(large, floatEvents, PIM_GREATER, 3, 0);
+    EXPECT_EQ(floatEvents.read<float>(2, PIM_EVENT_VALUE), (std::vector<float>{4e9f, -1}));
+    EXPECT_EQ(floatEvents.read<double>(1, PIM_EVENT_COUNT)[0], 1);
 }
 
 // --- Events ---

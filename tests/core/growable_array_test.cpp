@@ -53,6 +53,10 @@ TEST(GrowableArray, HoldsTexts)
     EXPECT_EQ(text.capacity(), 64);
     EXPECT_EQ(text[40], u'1');
     EXPECT_EQ(text[48], u'\0');
+    text.SetSize(0, false);
+    text.Append(u"b");
+    EXPECT_EQ(text.count(), 2);
+    EXPECT_EQ(text[0], u'b');
 }
 
 TEST(GrowableArrayDeathTest, EndsTheProcessWithoutMemory)
