@@ -41,6 +41,11 @@ const bool registered[] = {
     convolution("Laplacian, 4 neighbours", PIM_LAPLACIAN_4, 5),
     convolution("Laplacian, 8 neighbours", PIM_LAPLACIAN_8, 5),
     convolution("gradient magnitude", PIM_SOBEL, 8),
+    // The same time at any smoothness.
+    convolution("recursive smoothing, first order, 20", PIM_FIRST_ORDER + PIM_SMOOTHNESS(20), 95),
+    convolution("recursive smoothing, first order, 90", PIM_FIRST_ORDER + PIM_SMOOTHNESS(90), 95),
+    convolution("recursive smoothing, second order, 20", PIM_SECOND_ORDER + PIM_SMOOTHNESS(20), 120),
+    convolution("recursive smoothing, second order, 90", PIM_SECOND_ORDER + PIM_SMOOTHNESS(90), 120),
 };
 
 } // namespace

@@ -237,6 +237,31 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_INSIDE 0x40000000u
 #define PIM_ANY_BORDER 0x40000u /* the border doesn't matter: whatever is fastest, now like PIM_INSIDE */
 
+/* Recursive filters smooth an image, or compute derivatives of the smoothed image, at any smoothness in the same time.
+ * Their words are the sum of a family, a smoothness and an operation: PIM_SECOND_ORDER + PIM_SMOOTHNESS(70) + PIM_DX.
+ * Images have at least 3 x 3 pixels; nothing beyond them is read.
+ *
+ * Results fill the range of the destination's type, as the values of an 8-bit image fill theirs: smooth 8-bit images
+ * into 8-bit ones. Wider sources count with their highest 8 bits in use, so that a 16-bit image of 1000 everywhere is
+ * 64000 when smoothed, and a float image of 100 is 25600. Smoothed values have 8 significant bits, signed first and
+ * second derivatives 11, the Laplacian 12; in float images all are scaled to 16 bits. Where a type has no sign, the
+ * middle of its range stands for 0. */
+#define PIM_FIRST_ORDER 0x90100000u  /* weights fall exponentially from the pixel on: faster, exact on flat areas */
+#define PIM_SECOND_ORDER 0xA0100000u /* weights are rounder, much like a Gaussian's: better derivatives */
+
+#define PIM_SMOOTHNESS(n) ((uint32_t)(n) << 8) /* 0 (hardly any) to 100 */
+
+#define PIM_SMOOTHED 0x00u
+#define PIM_MINUS_LAPLACIAN 0x01u /* the sum of PIM_DXX and PIM_DYY, with the opposite sign */
+#define PIM_SHARPENED 0x03u       /* PIM_SMOOTHED minus half the Laplacian */
+#define PIM_ABSOLUTE_DY 0x05u     /* PIM_DY without its sign */
+#define PIM_ABSOLUTE_DX 0x06u
+#define PIM_DX 0x0Au /* the derivative to the right: positive where it gets brighter */
+#define PIM_DY 0x0Bu /* the same downwards */
+#define PIM_DXX 0x0Cu
+#define PIM_DYY 0x0Du
+#define PIM_DXY 0x0Eu
+
 /* Applies one of these filters, or a kernel: a buffer of the kind CORE_KERNEL with coefficients of any pixel type,
  * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border.
  * Quotients are rounded toward zero, those by a power of two down, unless a 32-bit image or kernel takes part. With a

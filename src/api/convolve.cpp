@@ -1,8 +1,10 @@
-// PimConvolve: kernels and predefined filters.
+// PimConvolve: kernels, predefined and recursive filters.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
+#include "filters/recursive_filter.h"
 #include "layers/convolution_layers.h"
+#include "layers/recursive_filter_layers.h"
 
 #include <algorithm>
 #include <optional>
@@ -14,8 +16,8 @@ namespace {
 
 constexpr Failure BadCentre{6, 1, "the centre of the kernel lies outside it"};
 constexpr Failure TooSmall{67, 3, "the source or the destination is smaller than the kernel"};
-constexpr Failure NoFirstOrder{87, 7, "there are no recursive filters of the first order"};
-constexpr Failure NoSecondOrder{87, 9, "there are no recursive filters of the second order"};
+constexpr Failure NoFirstOrder{87, 7, "no recursive filter of the first order has this operation"};
+constexpr Failure NoSecondOrder{87, 9, "no recursive filter of the second order has this operation"};
 
 constexpr std::uint32_t InsideFlags = PIM_INSIDE | PIM_ANY_BORDER;
 
@@ -47,25 +49,63 @@ std::optional<Filter> findFilter(std::uint32_t word)
     return found != std::end(filters) ? std::optional(*found) : std::nullopt;
 }
 
-// Recursive filters, by their masks; a word with all bits of both is of the first order.
-const Failure *recursiveFilter(std::uint32_t word)
+// The families of recursive filters.
+struct Family {
+    std::uint32_t mask;
+    void (*run)(BufferObject &destination, BufferObject &source, BufferObject *kernel, std::int32_t operation,
+                std::int32_t smoothness, std::int32_t flags);
+    Failure unknown;
+};
+constexpr Family firstOrder{PIM_FIRST_ORDER, ShenFilterOverPieces, NoFirstOrder};
+constexpr Family secondOrder{PIM_SECOND_ORDER, DericheFilterOverPieces, NoSecondOrder};
+
+struct RecursiveCode {
+    const Family *family;
+    std::int32_t operation, smoothness;
+};
+
+// A word with the bits of both families is of the first order.
+std::optional<RecursiveCode> recursiveFilter(std::uint32_t word)
 {
-    const auto holds = [word](std::uint32_t mask) { return (word & mask) == mask; };
-    return holds(0x90100000) ? &NoFirstOrder : holds(0xA0100000) ? &NoSecondOrder : nullptr;
+    const auto isOf = [word](const Family &family) { return (word & family.mask) == family.mask; };
+    if (!isOf(firstOrder) && !isOf(secondOrder))
+        return std::nullopt;
+    const auto smoothness = static_cast<std::int32_t>(word >> 8 & 0xFF);
+    return RecursiveCode{isOf(firstOrder) ? &firstOrder : &secondOrder,
+                         static_cast<std::int32_t>(0x80100000 | (word & 0xFF)), smoothness == 0xFF ? 50 : smoothness};
+}
+
+// Words that look like such a filter, but are refused.
+struct Reserved {
+    std::uint32_t word;
+    Failure failure;
+};
+constexpr Reserved reserved[] = {{0x91100000, {87, 7, "this word is reserved"}},
+                                 {0x92100000, {87, 8, "this word is reserved"}},
+                                 {0xA1100000, {87, 9, "this word is reserved"}},
+                                 {0xA2100000, {88, 1, "this word is reserved"}}};
+
+void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, BufferObject &source, std::int32_t flags,
+                        ThreadContext &context)
+{
+    if (!isFilterOperation(code.operation))
+        return context.report(code.family->unknown);
+    if (std::min({source.sizeX(), source.sizeY(), destination.sizeX(), destination.sizeY()}) < 3)
+        return context.report(TooSmall);
+    code.family->run(destination, source, nullptr, code.operation, code.smoothness, flags);
 }
 
 void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t word, ThreadContext &context)
 {
-    const std::optional<Filter> filter = findFilter(word);
-    if (!filter)
-        if (const Failure *const missing = recursiveFilter(word))
-            return context.report(*missing);
     BufferObject *const from = CoreBufferFromId(context, source);
     BufferObject *const to = CoreBufferFromId(context, destination);
     if (from == nullptr || to == nullptr)
         return;
-    if (filter)
-        return filter->run(*to, *from, filter->weight, static_cast<std::int32_t>(word & InsideFlags));
+    const auto flags = static_cast<std::int32_t>(word & InsideFlags);
+    if (const std::optional<Filter> filter = findFilter(word))
+        return filter->run(*to, *from, filter->weight, flags);
+    if (const std::optional<RecursiveCode> code = recursiveFilter(word))
+        return runRecursiveFilter(*code, *to, *from, flags, context);
 
     BufferObject *const kernel = CoreBufferFromId(context, word & ~InsideFlags);
     if (kernel == nullptr)
@@ -95,7 +135,7 @@ void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t ker
         return;
     CallMessage message("PimConvolve", 0x2800E0D, PimConvolveUnpack);
     message.image(source).image(destination);
-    if (findFilter(kernel) || recursiveFilter(kernel) != nullptr)
+    if (findFilter(kernel) || recursiveFilter(kernel))
         message.value(kernel);
     else
         message.object(KernelKind, kernel & ~InsideFlags);
@@ -106,7 +146,11 @@ void PimConvolveUnpack(CallObject *call)
 {
     const ServedCall served(call);
     const auto word = served.word(2);
-    if (served.checking() && recursiveFilter(word) == nullptr && !largeEnough(served, word))
-        return served.refuse(TooSmall);
+    if (served.checking()) {
+        if (const auto refused = std::ranges::find(reserved, word, &Reserved::word); refused != std::end(reserved))
+            return served.refuse(refused->failure);
+        if (!recursiveFilter(word) && !largeEnough(served, word)) // the worker tests recursive filters itself
+            return served.refuse(TooSmall);
+    }
     ConvolveWorker(served.identifier(0), served.identifier(1), word, served.context());
 }

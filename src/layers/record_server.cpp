@@ -8,8 +8,11 @@
 #include "layers/label_across_pieces.h"
 #include "layers/measurement_layers.h"
 #include "layers/multiple_operand_layers.h"
+#include "layers/recursive_filter_layers.h"
 #include "layers/segmentation_layers.h"
 #include "layers/translation_layer.h"
+
+#include <algorithm>
 
 namespace pelx::pim {
 
@@ -18,15 +21,26 @@ namespace {
 // Image minus constant may arrive as the public call (operands, destination, operation word).
 constexpr std::uint32_t PublicArithmetic = 0x800822;
 
+// Each runs the records of its operations and returns false for all others.
+constexpr bool (*servers[])(const CallObject &) = {
+    serveArithmeticRecord,
+    serveConvolutionRecord,
+    serveFrameRecord,
+    serveLabelRecord,
+    serveMeasurementRecord,
+    serveMultipleOperandRecord,
+    serveRecursiveFilterRecord,
+    serveSegmentationRecord,
+    serveTranslationRecord,
+};
+
 } // namespace
 
 void ServeKernelRecord(const CallObject &record)
 {
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
-    else if (!serveArithmeticRecord(record) && !serveMultipleOperandRecord(record) && !serveMeasurementRecord(record) &&
-             !serveLabelRecord(record) && !serveConvolutionRecord(record) && !serveTranslationRecord(record) &&
-             !serveSegmentationRecord(record) && !serveFrameRecord(record))
+    else if (std::ranges::none_of(servers, [&](auto serves) { return serves(record); }))
         record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
 }
 

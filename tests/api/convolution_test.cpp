@@ -498,8 +498,13 @@ TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
         {image, image, CORE_ERROR_KIND, 3},
         {image, 0, CORE_ERROR_IDENTIFIER, 3},
         {image, PIM_SHARPEN_8 + 10, CORE_ERROR_IDENTIFIER, 3}, // no filter has that word
-        {image, 0x90103200, 87, 7},                            // recursive filters
-        {image, 0xA0103200, 87, 9},
+        {image, PIM_FIRST_ORDER + 2, 87, 7},                   // no recursive filter has that operation
+        {image, PIM_SECOND_ORDER + 15, 87, 9},
+        {narrow, PIM_FIRST_ORDER + PIM_DX, 67, 3},
+        {image, 0x91100000, 87, 7},
+        {image, 0x92100000, 87, 8},
+        {image, 0xA1100000, 87, 9},
+        {image, 0xA2100000, 88, 1},
     };
     for (const auto &wrong : cases) {
         PimConvolve(wrong.source, image, wrong.kernel);

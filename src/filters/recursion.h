@@ -1,0 +1,53 @@
+// The loop behind all passes of recursive filters: it goes down all lines at once, pixel by pixel.
+#pragma once
+
+#include "filters/turned_strips.h"
+
+#include <array>
+
+namespace pelx::pim {
+
+// The same lines from their other end.
+template <class T>
+PixelRows<T> backwards(PixelRows<T> rows, Lines lines)
+{
+    return {rows.first + (lines.length - 1) * rows.pitchBytes, -rows.pitchBytes};
+}
+
+// Calls store(out[n], y[n]) for every line, where y[n] = formula.at(x, x', y[n-1], y[n-2]). x is the pixel at n less
+// Formula::lag, x' the one before; the first pixel stands for those before the line, and y[0] for y[-1]. The formula is
+// told the position n, up to Formula::steady, from which on it is always the same.
+template <class State, class Out, class In, class Formula, class Store>
+void recurse(PixelRows<Out> out, PixelRows<In> in, Lines lines, const Formula &formula, const Store &store)
+{
+    constexpr std::int32_t Run = 512; // lines: their states stay in the cache
+    alignas(64) std::array<State, Run> states{}, others{};
+    for (std::int32_t first = 0; first < lines.count; first += Run) {
+        const std::int32_t count = std::min(Run, lines.count - first);
+        State *last = states.data(), *beforeLast = others.data();
+        const auto step = [&]<int Position>(std::integral_constant<int, Position>, std::int32_t n) {
+            const In *const x = in.row(std::max(n - Formula::lag, 0)) + first;
+            const In *const before = in.row(std::max(n - Formula::lag - 1, 0)) + first;
+            Out *const pixels = out.row(n) + first;
+            State *const y1 = last, *const y2 = beforeLast;
+            const Formula local = formula; // stores of pixels can't alias it
+            const Store keep = store;
+#pragma GCC ivdep
+            for (std::int32_t k = 0; k < count; ++k) {
+                const auto y = static_cast<State>(local.template at<Position>(x[k], before[k], y1[k], y2[k]));
+                y2[k] = y;
+                if constexpr (Position == 0)
+                    y1[k] = y;
+                keep(pixels[k], y);
+            }
+            std::swap(last, beforeLast);
+        };
+        step(std::integral_constant<int, 0>{}, 0);
+        step(std::integral_constant<int, std::min(1, Formula::steady)>{}, 1);
+        step(std::integral_constant<int, std::min(2, Formula::steady)>{}, 2);
+        for (std::int32_t n = 3; n < lines.length; ++n)
+            step(std::integral_constant<int, Formula::steady>{}, n);
+    }
+}
+
+} // namespace pelx::pim

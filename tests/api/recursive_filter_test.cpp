@@ -1,0 +1,377 @@
+// Recursive filters of PimConvolve: against plain weighted sums, and from every pixel type into every other.
+#include "support/image.h"
+
+#include "core/system.h"
+#include "core/test_controls.h"
+#include "layers/record_server.h"
+
+#include <pelxim/pelxim.h>
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+namespace {
+
+using test::Image;
+using test::Picture;
+using test::Value;
+
+constexpr std::uint32_t families[] = {PIM_FIRST_ORDER, PIM_SECOND_ORDER};
+
+// --- What the filters compute, as plain sums ---
+
+constexpr int Reach = 150;
+using Weights = std::array<double, 2 * Reach + 1>; // of the pixels at each distance
+
+Weights weights(const std::function<double(int)> &weight)
+{
+    Weights result;
+    for (int distance = -Reach; distance <= Reach; ++distance)
+        result[static_cast<std::size_t>(distance + Reach)] = weight(distance);
+    return result;
+}
+
+// Beyond the image lies its nearest pixel.
+enum Axis { Across, Down };
+Picture weigh(const Picture &picture, Axis axis, const Weights &weights)
+{
+    Picture result = picture;
+    for (std::int32_t y = 0; y < picture.height; ++y)
+        for (std::int32_t x = 0; x < picture.width; ++x) {
+            double sum = 0;
+            for (int distance = -Reach; distance <= Reach; ++distance)
+                sum +=
+                    weights[static_cast<std::size_t>(distance + Reach)] *
+                    static_cast<double>(picture.at(std::clamp(x + (axis == Across) * distance, 0, picture.width - 1),
+                                                   std::clamp(y + (axis == Down) * distance, 0, picture.height - 1)));
+            result.at(x, y) = sum;
+        }
+    return result;
+}
+
+Picture combine(const Picture &a, Value weightA, const Picture &b, Value weightB)
+{
+    Picture result = a;
+    for (std::size_t k = 0; k < a.pixels.size(); ++k)
+        result.pixels[k] = weightA * a.pixels[k] + weightB * b.pixels[k];
+    return result;
+}
+
+// The results of a family before they go into a destination.
+struct Expected {
+    Expected(std::uint32_t family, int smoothness, const Picture &source)
+        : secondOrder(family == PIM_SECOND_ORDER), image(source)
+    {
+        constexpr double start = 0.1353352832366127; // e^-2
+        const double bend = start - 0.1;
+        decay = smoothness >= 10 ? 0.1 + 0.008 * smoothness
+                                 : start + (0.008 - 0.2 * bend) * smoothness + 0.01 * bend * smoothness * smoothness;
+        steeper = secondOrder ? std::pow(decay, 3.2) : std::floor(128 * decay) / 128;
+        decay = secondOrder ? decay * decay : decay;
+    }
+
+    Picture smooth(const Picture &picture, Axis axis, double b) const
+    {
+        const auto tail = [b](int distance) { return (1 - b) * std::pow(b, std::abs(distance)); };
+        if (!secondOrder) // from one end, then from the other
+            return weigh(weigh(picture, axis, weights([&](int d) { return d > 0 ? 0 : tail(d); })), axis,
+                         weights([&](int d) { return d < 0 ? 0 : tail(d); }));
+        const double alpha = -std::log(b), k = (1 - b) / (1 + 2 * alpha * b - b * b);
+        return weigh(picture, axis, weights([&](int d) { return k * (alpha * std::abs(d) + 1) * tail(d); }));
+    }
+    Picture derive(const Picture &picture, Axis axis, double b) const
+    {
+        return weigh(picture, axis, weights([&](int d) {
+                         return (1 - b) * std::pow(b, std::abs(d)) *
+                                (secondOrder ? (1 - b) / b * d : (d > 0) - (d < 0));
+                     }));
+    }
+    Picture first(Axis axis) const
+    {
+        const Picture result = smooth(derive(image, axis, decay), axis == Across ? Down : Across, decay);
+        return combine(result, secondOrder ? 4 : 4 / decay, result, 0);
+    }
+    Picture second(Axis axis) const
+    {
+        const Axis other = axis == Across ? Down : Across;
+        const Picture result = secondOrder
+                                   ? smooth(derive(derive(image, axis, steeper), axis, steeper), other, decay)
+                                   : smooth(combine(smooth(image, axis, steeper), 1, image, -1), other, steeper);
+        return combine(result, secondOrder ? 2 : 2 * (1 + 1 / steeper), result, 0);
+    }
+    Picture mixed() const
+    {
+        const Picture result = derive(derive(image, Across, steeper), Down, steeper);
+        return combine(result, secondOrder ? 2 : (1 + 1 / steeper) / 2 / steeper, result, 0);
+    }
+
+    Picture result(std::uint32_t operation) const
+    {
+        const Picture smoothed = smooth(smooth(image, Down, decay), Across, decay);
+        switch (operation) {
+        case PIM_SMOOTHED: return smoothed;
+        case PIM_MINUS_LAPLACIAN: return combine(second(Across), -1, second(Down), -1);
+        case PIM_SHARPENED: return combine(smoothed, 1, combine(second(Across), 1, second(Down), 1), -0.5);
+        case PIM_DX: return first(Across);
+        case PIM_DY: return first(Down);
+        case PIM_DXX: return second(Across);
+        case PIM_DYY: return second(Down);
+        default: return mixed();
+        }
+    }
+
+    bool secondOrder;
+    double decay, steeper;
+    Picture image;
+};
+
+// Significant bits of results, with their sign.
+int bitsOf(std::uint32_t operation)
+{
+    return operation == PIM_SMOOTHED || operation == PIM_SHARPENED ? 8 : operation == PIM_MINUS_LAPLACIAN ? 12 : 11;
+}
+
+// Steps, thin lines and a slope.
+Picture scene(std::int32_t width, std::int32_t height)
+{
+    Picture picture{width, height, {}};
+    for (std::int32_t y = 0; y < height; ++y)
+        for (std::int32_t x = 0; x < width; ++x)
+            picture.pixels.push_back(x == width / 4 || y == height / 3 ? 255
+                                     : x > width / 2                   ? 200
+                                     : y > height / 2                  ? 3 * x % 256
+                                                                       : 20);
+    return picture;
+}
+
+// Small images and those from 16 x 16 on are rounded in different ways, and so are lines of odd length and, with the
+// smoothness 50 or 76, round decays.
+TEST(RecursiveFilter, WeighsAllPixels)
+{
+    for (const std::uint32_t family : families)
+        for (const auto &[width, height] : {std::pair{3, 4}, {15, 16}, {33, 18}})
+            for (const int smoothness : {5, 50, 76, 100}) {
+                const Picture picture = scene(width, height);
+                const Expected expected(family, smoothness, picture);
+                const Image bytes(CORE_UNSIGNED_8, width, height), floats(CORE_FLOAT_32, width, height);
+                bytes.put(picture);
+                floats.put(picture);
+                for (const std::uint32_t operation :
+                     {PIM_SMOOTHED, PIM_MINUS_LAPLACIAN, PIM_SHARPENED, PIM_DX, PIM_DY, PIM_DXX, PIM_DYY, PIM_DXY}) {
+                    const Picture exact = expected.result(operation);
+                    const Image single(CORE_FLOAT_32, width, height), whole(CORE_SIGNED_16, width, height);
+                    const std::uint32_t word = family + PIM_SMOOTHNESS(smoothness) + operation;
+                    PimConvolve(floats, single, word);
+                    PimConvolve(bytes, whole, word);
+                    const Picture singles = single.get(), wholes = whole.get();
+                    const Value scale = 65536 >> bitsOf(operation), middle = bitsOf(operation) == 8 ? 32768 : 0;
+                    const Value accuracy = 65536 * (family == PIM_FIRST_ORDER ? 0.01 : 0.045);
+                    for (std::size_t k = 0; k < singles.pixels.size(); ++k) {
+                        const Value value = exact.pixels[k] * scale;
+                        ASSERT_NEAR(singles.pixels[k], value, 0.1) << std::hex << word << ", pixel " << std::dec << k;
+                        ASSERT_NEAR(wholes.pixels[k], std::clamp<Value>(value - middle, -32768, 32767), accuracy)
+                            << std::hex << word << ", pixel " << std::dec << k;
+                    }
+                }
+            }
+}
+
+TEST(RecursiveFilter, KeepsFlatImagesFlat)
+{
+    for (const std::int32_t size : {15, 16})
+        for (const std::uint32_t smoothness : {0u, 17u, 50u, 76u, 93u, 100u})
+            for (const Value level : {1, 90, 200, 255}) {
+                const Image image(CORE_UNSIGNED_8, size, size,
+                                  std::vector<Value>(static_cast<std::size_t>(size * size), level));
+                PimConvolve(image, image, PIM_FIRST_ORDER + PIM_SMOOTHNESS(smoothness));
+                EXPECT_EQ(image.pixels(), std::vector<Value>(static_cast<std::size_t>(size * size), level));
+                PimConvolve(image, image, PIM_SECOND_ORDER + PIM_SMOOTHNESS(smoothness));
+                for (const Value pixel : image.pixels())
+                    ASSERT_NEAR(pixel, level, 0.08 * level + 1) << size << ", " << smoothness;
+            }
+}
+
+// --- Pixel types ---
+
+// The bits of a whole number; those of a negative one with its sign.
+int bitsOf(Value value)
+{
+    return static_cast<int>(value < 0   ? std::ceil(std::log2(-value)) + 1
+                            : value < 1 ? 0
+                                        : std::floor(std::log2(value)) + 1);
+}
+
+// The 8-bit image, or the float image, that stands for one of any type.
+Picture workingForm(const Picture &picture, std::uint32_t type, bool whole, bool aroundZero)
+{
+    Value lowest = *std::ranges::min_element(picture.pixels), highest = *std::ranges::max_element(picture.pixels);
+    if (aroundZero)
+        lowest = std::min<Value>(lowest, -1);
+    const bool negative = lowest < 0, fits = negative ? lowest >= -128 && highest <= 127 : highest <= 255;
+    const int bits = std::max(bitsOf(lowest), bitsOf(highest) + negative);
+    Picture result = picture;
+    for (Value &pixel : result.pixels) {
+        pixel = type == CORE_ONE_BIT ? 255 * pixel : fits ? pixel : std::ldexp(pixel, 8 - bits);
+        pixel = (whole ? std::floor(pixel) : pixel) + (negative ? 128 : 0);
+    }
+    return result;
+}
+
+// A result as a pixel of the destination.
+Value stored(Value result, int bits, bool isSigned, bool whole, std::uint32_t type)
+{
+    if (type == CORE_ONE_BIT)
+        return result > (whole && bits == 8 ? 128 : 0);
+    if (test::isFloat(type))
+        return std::ldexp(result, 16 - bits);
+    const int depth = static_cast<int>(type & 0xFF), up = depth - bits;
+    const Value middle = std::ldexp(1.0, std::min(bits, depth) - 1);
+    Value value = up < 0 ? std::ldexp(result, up) : result;
+    value = whole ? std::floor(value) : value;
+    const bool destinationSigned = type >> 31 != 0;
+    if (isSigned != destinationSigned)
+        value = std::trunc(static_cast<float>(value + (isSigned ? middle : -middle)));
+    return test::clampTo(type, std::trunc(up > 0 ? std::ldexp(value, up) : value));
+}
+
+TEST(RecursiveFilter, TakesAllTypes)
+{
+    constexpr std::int32_t width = 19, height = 5;
+    const struct {
+        std::uint32_t word;
+        int bits;
+        bool isSigned;
+    } operations[] = {
+        {PIM_SMOOTHED, 8, false}, {PIM_MINUS_LAPLACIAN, 12, true}, {PIM_ABSOLUTE_DX, 11, false}, {PIM_DY, 11, true}};
+    std::mt19937 random(3);
+    for (const auto &[lowest, highest] :
+         {std::pair<Value, Value>{0, 200}, {-100, 100}, {0, 1000}, {-40000, 3000}, {0, 4000000000}})
+        for (const std::uint32_t source : test::AllTypes)
+            for (const std::uint32_t destination : test::AllTypes)
+                for (const auto &[operation, bits, isSigned] : operations) {
+                    Picture picture{width, height, {}};
+                    for (int k = 0; k < width * height; ++k) {
+                        const Value pixel =
+                            test::clampTo(source, lowest + (highest - lowest) * (random() % 1001) / 1000);
+                        const Value step = pixel > 1e9 ? 256 : 1; // what single precision holds
+                        picture.pixels.push_back(std::floor(pixel / step) * step);
+                    }
+                    const Image image(source, width, height), result(destination, width, height);
+                    image.put(picture);
+                    PimConvolve(image, result, PIM_FIRST_ORDER + PIM_SMOOTHNESS(60) + operation);
+
+                    // The same from 8 bits into 16, or from floats into floats, tells the result before it is stored.
+                    const bool whole = !test::isFloat(source) && !test::isFloat(destination);
+                    const bool aroundZero = bits == 8 && whole && source >> 31 != 0 && destination >> 31 != 0;
+                    const Image plain(whole ? CORE_UNSIGNED_8 : CORE_FLOAT_32, width, height);
+                    const Image known(!whole     ? CORE_FLOAT_32
+                                      : isSigned ? CORE_SIGNED_16
+                                                 : CORE_UNSIGNED_16,
+                                      width, height);
+                    plain.put(workingForm(picture, source, whole, aroundZero));
+                    PimConvolve(plain, known, PIM_FIRST_ORDER + PIM_SMOOTHNESS(60) + operation);
+                    std::vector<Value> expected = known.pixels();
+                    for (Value &pixel : expected)
+                        pixel = stored(std::ldexp(pixel, bits - 16), bits, isSigned, whole, destination);
+                    ASSERT_EQ(result.pixels(), expected)
+                        << test::nameOf(source) << " into " << test::nameOf(destination) << ", operation " << operation
+                        << ", up to " << highest;
+                }
+}
+
+// --- Images and places ---
+
+Picture part(const Picture &picture, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height)
+{
+    Picture result{width, height, {}};
+    for (std::int32_t row = y; row < y + height; ++row)
+        for (std::int32_t column = x; column < x + width; ++column)
+            result.pixels.push_back(picture.at(column, row));
+    return result;
+}
+
+TEST(RecursiveFilter, SeesOnlyTheCommonArea)
+{
+    const Picture picture = scene(80, 70);
+    for (const std::uint32_t family : families)
+        for (const std::uint32_t word : {family + PIM_SMOOTHED, family + PIM_DX, family + PIM_DYY + PIM_INSIDE}) {
+            // Alone.
+            const Image source(CORE_UNSIGNED_8, 66, 21), expected(CORE_UNSIGNED_8, 66, 21);
+            source.put(part(picture, 5, 9, 66, 21));
+            PimConvolve(source, expected, word);
+
+            // As a view, in place, and into a smaller destination.
+            const Image parent(CORE_UNSIGNED_8, 80, 70), view(parent, 5, 9, 66, 21);
+            parent.put(picture);
+            const Image larger(CORE_UNSIGNED_8, 80, 70), corner(larger, 5, 9, 75, 61), smaller(CORE_UNSIGNED_8, 66, 21);
+            larger.put(picture);
+            PimConvolve(corner, smaller, word);
+            EXPECT_EQ(smaller.pixels(), expected.pixels());
+            PimConvolve(view, view, word);
+            EXPECT_EQ(view.pixels(), expected.pixels());
+            Picture around = parent.get();
+            for (std::int32_t y = 9; y < 30; ++y)
+                for (std::int32_t x = 5; x < 71; ++x)
+                    around.at(x, y) = picture.at(x, y);
+            EXPECT_EQ(around.pixels, picture.pixels);
+        }
+}
+
+// All bands of a source take the same way into 8 bits.
+TEST(RecursiveFilter, FiltersBandsOneByOne)
+{
+    constexpr std::int32_t size = 20, pixels = size * size;
+    const CoreIdentifier colours = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, size, size, CORE_UNSIGNED_16, CORE_IMAGE);
+    const CoreIdentifier results = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, size, size, CORE_UNSIGNED_8, CORE_IMAGE);
+    CoreBufClear(results, 9);
+    std::vector<std::uint16_t> levels(2 * pixels, 40);
+    std::fill(levels.begin() + pixels, levels.end(), std::uint16_t{1000});
+    CoreBufPut2d(colours, levels.data());
+    PimConvolve(colours, results, PIM_FIRST_ORDER);
+    std::vector<std::uint8_t> found(3 * pixels), expected(pixels, 40 / 4);
+    CoreBufGet2d(results, found.data());
+    expected.insert(expected.end(), pixels, 1000 / 4);
+    expected.insert(expected.end(), pixels, 9);
+    EXPECT_EQ(found, expected);
+    CoreBufFree(colours);
+    CoreBufFree(results);
+}
+
+TEST(RecursiveFilter, ThatFindsNoMemoryLeavesTheDestination)
+{
+    const Picture picture = scene(20, 20);
+    const Image image(CORE_SIGNED_16, 20, 20);
+    image.put(picture);
+    int first = 0;
+    for (int error = 8; error != 0; ++first) {
+        pelx::test::failAllocations(first, 1);
+        PimConvolve(image, image, PIM_SECOND_ORDER + PIM_SHARPENED);
+        error = CoreGetError(nullptr);
+        EXPECT_TRUE(error == 0 || (error == 8 && image.pixels() == picture.pixels)) << first;
+    }
+    pelx::test::failAllocations(0, 0);
+    EXPECT_GT(first, 5);
+}
+
+TEST(RecursiveFilter, RunsOnAnotherSystem)
+{
+    int received = 0;
+    const pelx::SystemObject &system = pelx::addSystem(1002, [&](const CallObject &record) {
+        ++received;
+        pelx::pim::ServeKernelRecord(record);
+    });
+    const Image source(CORE_UNSIGNED_8, 30, 20), here(CORE_SIGNED_16, 30, 20);
+    const Image there(test::OnSystem{system.identifier}, CORE_SIGNED_16, 30, 20);
+    source.put(scene(30, 20));
+    for (const std::uint32_t family : families) {
+        PimConvolve(source, here, family + PIM_DX);
+        PimConvolve(source, there, family + PIM_DX);
+        EXPECT_EQ(there.pixels(), here.pixels());
+    }
+    EXPECT_EQ(received, 2);
+}
+
+} // namespace
