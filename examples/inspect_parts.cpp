@@ -43,12 +43,11 @@ int main(int count, char **arguments)
     shoot(scene, true, 2);
     save(scene, directory + "/1-scene.png");
 
-    // Against uneven light: what the empty table looks like is taken away. Against noise: a pixel becomes the weighted
-    // mean of its neighbours.
+    // Against uneven light: what the empty table looks like is taken away. Against noise: a pixel becomes the median of
+    // those around it, which keeps the edges of the parts.
     PimConvolve(table, table, PIM_SMOOTH);
     PimArith(scene, table, even, PIM_SUB | PIM_SATURATE);
-    for (int pass = 0; pass < 3; ++pass)
-        PimConvolve(even, even, PIM_SMOOTH);
+    PimRank(even, even, PIM_SQUARE_5, PIM_MEDIAN, PIM_GREY);
     check();
     save(even, directory + "/2-even.png");
 

@@ -277,6 +277,53 @@ void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double disp
                   uint32_t mode);
 void PimTranslateUnpack(struct CallObject *call);
 
+/* --- Morphology and rank filters: every pixel becomes one of those around it ----------------------------------------
+ */
+
+/* How the pixels are seen: */
+#define PIM_GREY 0x200u    /* as numbers; 1-bit pixels count as 0 and 1 */
+#define PIM_BINARY 0x1000u /* 0 or not: every pixel but 0 is set. Results are 0 or all ones, as those of PimBinarize.  \
+                            */
+
+/* Erosion: every pixel becomes the darkest of the 3 x 3 around it; bright areas shrink by a pixel on each side. So many
+ * times; 0 copies. Pixels outside the image, or around a view, take no part. Images have 3 x 3 pixels or more. */
+void PimErode(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
+void PimErodeUnpack(struct CallObject *call);
+
+/* Dilation: the brightest; bright areas grow. */
+void PimDilate(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
+void PimDilateUnpack(struct CallObject *call);
+
+/* So many erosions and then as many dilations: bright specks and bridges vanish, all else keeps its size. */
+void PimOpen(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
+void PimOpenUnpack(struct CallObject *call);
+
+/* So many dilations and then as many erosions: the same for dark ones. */
+void PimClose(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
+void PimCloseUnpack(struct CallObject *call);
+
+/* Elements: which pixels take part. Instead of one of these, a buffer of the kind CORE_STRUCTURING_ELEMENT says so: all
+ * that lie under its entries but CORE_DONT_CARE, whatever else these hold. CoreBufControlNeighborhood tells where its
+ * centre lies and what becomes of the border. */
+#define PIM_SQUARE_3 0x80100014u /* 3 x 3 */
+#define PIM_CROSS_3 0x80100015u  /* the pixel and those that share a side with it */
+#define PIM_SQUARE_5 0x8010001Eu /* 5 x 5 */
+
+#define PIM_MEDIAN 0x10000 /* the rank in the middle; of an even number the lower one */
+
+/* Every pixel becomes the one of that rank among those under the element: 1 is the darkest. Ranks beyond the number of
+ * pixels are the brightest. The median removes specks and leaves edges where they are. PIM_INSIDE or PIM_ANY_BORDER may
+ * be added to the three elements above, but for ranks 1 and 9 of PIM_SQUARE_3: these are an erosion and a dilation.
+ * PIM_DEFAULT as the mode is PIM_GREY. */
+void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode);
+void PimRankUnpack(struct CallObject *call);
+
+/* Every pixel becomes what a table holds for the 3 x 3 around it. The source counts as a 1-bit image; pixels outside it
+ * count as 0. The table is a buffer of the kind CORE_LOOK_UP_TABLE with 512 entries. The bits of an index, from the
+ * lowest: the neighbours counter-clockwise, beginning with the right one, and then the pixel itself. */
+void PimConnectMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
+void PimConnectMapUnpack(struct CallObject *call);
+
 /* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
 
 /* Which pixels touch. */

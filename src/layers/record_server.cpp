@@ -7,6 +7,7 @@
 #include "layers/frame_layers.h"
 #include "layers/label_across_pieces.h"
 #include "layers/measurement_layers.h"
+#include "layers/morphology_layers.h"
 #include "layers/multiple_operand_layers.h"
 #include "layers/recursive_filter_layers.h"
 #include "layers/segmentation_layers.h"
@@ -38,6 +39,8 @@ constexpr bool (*servers[])(const CallObject &) = {
 
 void ServeKernelRecord(const CallObject &record)
 {
+    if (serveMorphologyRecord(record))
+        return;
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
     else if (std::ranges::none_of(servers, [&](auto serves) { return serves(record); }))

@@ -50,13 +50,14 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
     ASSERT_EQ(CoreGetError(&error), 0) << error.text;
 
     const bool inside = operation.overscan == CORE_OVERSCAN_NONE;
+    const Place unread = operation.alone ? place : Place{};
     for (std::int32_t y = inside ? operation.reach.top : 0; y < height - (inside ? operation.reach.bottom : 0); ++y)
         for (std::int32_t x = inside ? operation.reach.left : 0; x < width - (inside ? operation.reach.right : 0); ++x)
             expected.at(x + place.left + memory.beside, y + place.top + memory.beside) =
                 operation.expected([&](std::int32_t dx, std::int32_t dy) {
                     const std::int32_t atX = x + place.left + dx, atY = y + place.top + dy;
-                    const std::int32_t nearX = std::clamp(atX, 0, before.width - 1);
-                    const std::int32_t nearY = std::clamp(atY, 0, before.height - 1);
+                    const std::int32_t nearX = std::clamp(atX, unread.left, before.width - 1 - unread.right);
+                    const std::int32_t nearY = std::clamp(atY, unread.top, before.height - 1 - unread.bottom);
                     return operation.overscan == CORE_OVERSCAN_CONSTANT && (nearX != atX || nearY != atY)
                                ? wrapTo(operation.sourceType, operation.overscanValue)
                                : before.at(nearX, nearY);

@@ -21,6 +21,8 @@ struct NeighbourhoodOperation {
 
     // What a pixel must hold; `pixel` tells the source's one at a distance from it.
     std::function<Value(const std::function<Value(std::int32_t, std::int32_t)> &pixel)> expected;
+
+    bool alone = false; // a view ends like an image: nothing around it is read
 };
 
 // Runs the operation on images of that size. Pixels beside the destination must keep their values, and so must the

@@ -1,0 +1,73 @@
+// Speed of morphology and of rank filters.
+#include "bench.h"
+
+#include <cmath>
+
+namespace {
+
+CoreIdentifier image(std::uint32_t type = CORE_UNSIGNED_8)
+{
+    return CoreBufAlloc2d(CORE_HOST_SYSTEM, bench::Size, bench::Size, type, CORE_IMAGE);
+}
+
+// Numbers from 0 to 255 as floats.
+CoreIdentifier randomFloats()
+{
+    const CoreIdentifier result = image(CORE_FLOAT_32);
+    CoreBufCopy(bench::randomImage(), result);
+    return result;
+}
+
+// Strokes of letters, 9 pixels wide, on a grid of 64 x 64.
+CoreIdentifier text()
+{
+    const CoreIdentifier result = image(CORE_ONE_BIT);
+    std::vector<char> pixels;
+    for (int y = 0; y < bench::Size; ++y)
+        for (int x = 0; x < bench::Size; ++x) {
+            const int letterX = x % 64, letterY = y % 64, shape = (x / 64 * 5 + y / 64 * 3) % 4;
+            const bool inside = letterX >= 10 && letterX < 50 && letterY >= 8 && letterY < 56;
+            pixels.push_back(inside && (letterX < 19 || (shape % 2 != 0 && letterX >= 41) ||
+                                        (shape > 1 && letterY < 17) || std::abs(letterY - 31) < 5));
+        }
+    CoreBufPut2d(result, pixels.data());
+    return result;
+}
+
+CoreIdentifier randomTable()
+{
+    const CoreIdentifier table = CoreBufAlloc2d(CORE_HOST_SYSTEM, 512, 1, CORE_UNSIGNED_8, CORE_LOOK_UP_TABLE);
+    std::vector<char> entries;
+    std::mt19937 random(3);
+    for (int entry = 0; entry < 512; ++entry)
+        entries.push_back(random() % 2 != 0);
+    CoreBufPut2d(table, entries.data());
+    return table;
+}
+
+bool median(const char *name, double limit, std::uint32_t element, CoreIdentifier source, CoreIdentifier result)
+{
+    return bench::inCopies(name, limit, [=] { PimRank(source, result, element, PIM_MEDIAN, PIM_GREY); });
+}
+
+const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),
+                     floats = randomFloats(), floatResult = image(CORE_FLOAT_32),
+                     noise = bench::randomImage(CORE_ONE_BIT), bits = image(CORE_ONE_BIT), letters = text(),
+                     table = randomTable(),
+                     square7 = CoreBufAlloc2d(CORE_HOST_SYSTEM, 7, 7, CORE_UNSIGNED_8, CORE_STRUCTURING_ELEMENT);
+
+const bool registered[] = {
+    bench::inCopies("erode 3 x 3", 2.5, [] { PimErode(source, result, 1, PIM_GREY); }),
+    bench::inCopies("erode 3 x 3, in place", 4.5, [] { PimErode(inPlace, inPlace, 1, PIM_GREY); }),
+    bench::inCopies("erode 3 x 3, 10 times", 13, [] { PimErode(source, result, 10, PIM_GREY); }),
+    bench::inCopies("erode 3 x 3, 1-bit", 2, [] { PimErode(noise, bits, 1, PIM_GREY); }),
+    bench::inCopies("erode 3 x 3, float, 10 times", 65, [] { PimErode(floats, floatResult, 10, PIM_GREY); }),
+    median("median 3 x 3", 9, PIM_SQUARE_3, source, result),
+    median("median 5 x 5", 48, PIM_SQUARE_5, source, result),
+    median("median 7 x 7", 370, square7, source, result),
+    median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),
+    bench::inCopies("connectivity map, 1-bit noise", 34, [] { PimConnectMap(noise, bits, table); }),
+    bench::inCopies("connectivity map, 1-bit text", 20, [] { PimConnectMap(letters, bits, table); }),
+};
+
+} // namespace

@@ -1,0 +1,154 @@
+// Morphology with 3 x 3 pixels: PimErode, PimDilate, PimOpen, PimClose and PimConnectMap.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "core/buffer_operations.h"
+#include "layers/morphology_layers.h"
+
+#include <algorithm>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure BadMode{6, 1, "the mode is neither PIM_GREY nor PIM_BINARY"};
+constexpr Failure BadCount{6, 1, "the number of iterations is below 0"};
+constexpr Failure TooSmall{67, 3, "the source or the destination has less than 3 x 3 pixels"};
+constexpr Failure ShortTable{37, 1, "the table has less than 512 entries"};
+constexpr Failure TooNarrow{45, 2, "the source or the destination is less than 3 pixels wide"};
+constexpr Failure TooLow{45, 3, "the source or the destination is less than 3 pixels high"};
+
+using Layer = void (*)(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
+
+// What an operation consists of.
+struct Steps {
+    Layer first, second = nullptr;
+};
+
+// Both halves, with an image between them. Without memory for it the destination takes its place, if it can hold the
+// same pixels.
+void runBoth(const Steps &steps, BufferObject &destination, BufferObject &source, std::int32_t iterations,
+             std::uint32_t mode)
+{
+    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
+    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    const PixelType type = (mode & PIM_BINARY) != 0 ? PixelType::Binary : source.type();
+    std::unique_ptr<BufferObject> between;
+    try {
+        between = std::make_unique<BufferObject>(destination.system(), std::min(destination.bands(), source.bands()),
+                                                 sizeX, sizeY, type);
+    } catch (const std::bad_alloc &) {
+        if (destination.type() != type || destination.bands() > source.bands())
+            throw;
+        between = std::make_unique<BufferObject>(destination, 0, 0, sizeX, sizeY);
+    }
+    steps.first(*between, source, iterations, static_cast<std::int32_t>(mode));
+    steps.second(destination, *between, iterations, static_cast<std::int32_t>(mode));
+}
+
+void MorphologyWorker(const Steps &steps, Identifier source, Identifier destination, std::int32_t iterations,
+                      std::uint32_t mode, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    if (iterations <= 0)
+        copyBuffer(*to, *from, (mode & PIM_BINARY) != 0 ? Conversion::Truth : Conversion::Nearest);
+    else if (steps.second == nullptr)
+        steps.first(*to, *from, iterations, static_cast<std::int32_t>(mode));
+    else
+        runBoth(steps, *to, *from, iterations, mode);
+}
+
+constexpr Steps Erode{Erode3x3OverPieces}, Dilate{Dilate3x3OverPieces}, Open{Erode3x3OverPieces, Dilate3x3OverPieces},
+    Close{Dilate3x3OverPieces, Erode3x3OverPieces};
+
+void call(const char *operation, std::uint32_t functionCode, void (*server)(CallObject *), const Steps &steps,
+          Identifier source, Identifier destination, std::int32_t iterations, std::uint32_t mode)
+{
+    if (runDirectly(
+            [&](ThreadContext &context) { MorphologyWorker(steps, source, destination, iterations, mode, context); }))
+        return;
+    CallMessage(operation, functionCode, server).image(source).image(destination).value(iterations).value(mode).run();
+}
+
+bool atLeast3x3(const BufferObject &image) { return image.sizeX() >= 3 && image.sizeY() >= 3; }
+
+void serve(const CallObject *call, const Steps &steps)
+{
+    const ServedCall served(call);
+    if (served.checking()) {
+        const std::uint32_t mode = served.word(3) & ~(PIM_INSIDE | PIM_ANY_BORDER);
+        if (mode != PIM_GREY && mode != PIM_BINARY)
+            return served.refuse(BadMode);
+        if (served.integer(2) < 0)
+            return served.refuse(BadCount);
+        if (steps.second == nullptr && !(atLeast3x3(served.buffer(0)) && atLeast3x3(served.buffer(1))))
+            return served.refuse(TooSmall);
+    }
+    MorphologyWorker(steps, served.identifier(0), served.identifier(1), served.integer(2), served.word(3),
+                     served.context());
+}
+
+void ConnectMapWorker(Identifier source, Identifier destination, Identifier table, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    BufferObject *const entries = CoreBufferFromId(context, table);
+    if (from != nullptr && to != nullptr && entries != nullptr)
+        ConnectMapOverPieces(*to, *from, *entries);
+}
+
+} // namespace
+
+void PimErode(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
+{
+    call("PimErode", 0x801002, PimErodeUnpack, Erode, source, destination, iterations, mode);
+}
+void PimErodeUnpack(CallObject *call) { serve(call, Erode); }
+
+void PimDilate(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
+{
+    call("PimDilate", 0x801001, PimDilateUnpack, Dilate, source, destination, iterations, mode);
+}
+void PimDilateUnpack(CallObject *call) { serve(call, Dilate); }
+
+void PimOpen(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
+{
+    call("PimOpen", 0x801004, PimOpenUnpack, Open, source, destination, iterations, mode);
+}
+void PimOpenUnpack(CallObject *call) { serve(call, Open); }
+
+void PimClose(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
+{
+    call("PimClose", 0x801003, PimCloseUnpack, Close, source, destination, iterations, mode);
+}
+void PimCloseUnpack(CallObject *call) { serve(call, Close); }
+
+void PimConnectMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table)
+{
+    if (runDirectly([&](ThreadContext &context) { ConnectMapWorker(source, destination, table, context); }))
+        return;
+    CallMessage("PimConnectMap", 0x80100B, PimConnectMapUnpack)
+        .image(source)
+        .image(destination)
+        .object(LookUpTableKind, table)
+        .run();
+}
+
+void PimConnectMapUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    if (served.checking()) {
+        const BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+        if (served.buffer(2).sizeX() < 512)
+            return served.refuse(ShortTable);
+        if (std::min(source.sizeX(), destination.sizeX()) < 3)
+            return served.refuse(TooNarrow);
+        if (std::min(source.sizeY(), destination.sizeY()) < 3)
+            return served.refuse(TooLow);
+    }
+    ConnectMapWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.context());
+}

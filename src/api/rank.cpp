@@ -1,0 +1,98 @@
+// PimRank.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "core/buffer_operations.h"
+#include "layers/morphology_layers.h"
+
+#include <algorithm>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure BadRank{6, 1, "there is no such rank"};
+constexpr Failure BadMode{6, 1, "the mode is neither PIM_GREY nor PIM_BINARY"};
+constexpr Failure BadCentre{6, 1, "the centre of the element lies outside it"};
+constexpr Failure NoBinaryMode{6, 1, "in binary mode there are only the ranks 1 and 9 of PIM_SQUARE_3"};
+
+// The predefined element that a word names, without the flags for the border; or 0.
+std::uint32_t predefinedElement(std::uint32_t word)
+{
+    word &= ~(PIM_INSIDE | PIM_ANY_BORDER);
+    return word == PIM_SQUARE_3 || word == PIM_CROSS_3 || word == PIM_SQUARE_5 ? word : 0;
+}
+
+bool centreInside(BufferObject &element)
+{
+    const KernelAttributes &attributes = element.kernelAttributes();
+    return attributes.centreX >= 0 && attributes.centreX < element.sizeX() && attributes.centreY >= 0 &&
+           attributes.centreY < element.sizeY();
+}
+
+// Every pixel of the area that the images share, in the bands that both have, becomes 0 or all ones.
+void binarize(BufferObject &destination, const BufferObject &source)
+{
+    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
+    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
+        BufferObject area(destination, band, 0, 0, sizeX, sizeY);
+        copyBuffer(area, area, Conversion::Truth);
+    }
+}
+
+void RankWorker(Identifier source, Identifier destination, std::uint32_t word, std::int32_t rank, std::uint32_t mode,
+                ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    const std::uint32_t predefined = predefinedElement(word);
+    const auto modeWord = static_cast<std::int32_t>(mode);
+    if (predefined == PIM_SQUARE_3 && rank == 1)
+        return Erode3x3OverPieces(*to, *from, 1, modeWord);
+    if (predefined == PIM_SQUARE_3 && rank == 9)
+        return Dilate3x3OverPieces(*to, *from, 1, modeWord);
+
+    BufferObject *const element = predefined != 0 ? nullptr : CoreBufferFromId(context, word);
+    if (predefined == 0 && element == nullptr)
+        return;
+    if (element != nullptr && !centreInside(*element))
+        return context.report(BadCentre);
+    if ((mode & PIM_GREY) == 0)
+        return context.report(NoBinaryMode);
+    RankOverPieces(*to, *from, element, rank, predefined != 0 ? static_cast<std::int32_t>(word) : 0);
+    if ((mode & PIM_BINARY) != 0) // only unchecked calls ask for both
+        binarize(*to, *from);
+}
+
+} // namespace
+
+void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode)
+{
+    if (mode == PIM_DEFAULT)
+        mode = PIM_GREY;
+    if (runDirectly([&](ThreadContext &context) { RankWorker(source, destination, element, rank, mode, context); }))
+        return;
+    CallMessage message("PimRank", 0x2800E09, PimRankUnpack);
+    message.image(source).image(destination);
+    if (predefinedElement(element) != 0)
+        message.value(element);
+    else
+        message.object(StructuringElementKind, element);
+    message.value(rank).value(mode).run();
+}
+
+void PimRankUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const std::int32_t rank = served.integer(3);
+    const std::uint32_t mode = served.word(4);
+    if (served.checking() && rank < 1)
+        return served.refuse(BadRank);
+    if (served.checking() && mode != PIM_GREY && mode != PIM_BINARY)
+        return served.refuse(BadMode);
+    RankWorker(served.identifier(0), served.identifier(1), served.word(2), rank, mode, served.context());
+}

@@ -1,0 +1,29 @@
+// Whether it shows in which order floats are compared.
+#pragma once
+
+#include "core/host_buffer.h"
+#include "core/pixel_loop.h"
+
+#include <bit>
+
+namespace pelx::pim {
+
+// It does beside a NaN, which is neither less nor greater, and a negative zero, which equals the positive one. Without
+// them floats can take the faster ways of the integers.
+inline bool orderMatters(const HostBuffer &piece)
+{
+    if (!isFloat(piece.type))
+        return false;
+    constexpr std::uint32_t sign = 0x80000000, infinity = 0x7F800000;
+    std::uint32_t found = 0;
+    for (std::int32_t y = 0; y < piece.sizeY && found == 0; ++y) {
+        const float *const pixels = rowsOf<float>(piece).row(y);
+        for (std::int32_t x = 0; x < piece.sizeX; ++x) {
+            const auto bits = std::bit_cast<std::uint32_t>(pixels[x]);
+            found |= static_cast<std::uint32_t>(bits == sign) | static_cast<std::uint32_t>((bits & ~sign) > infinity);
+        }
+    }
+    return found != 0;
+}
+
+} // namespace pelx::pim

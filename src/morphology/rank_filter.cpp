@@ -1,0 +1,235 @@
+// The rank filter, for runs of neighbouring pixels at once.
+#include "morphology/rank_filter.h"
+
+#include "core/buffer_object.h"
+#include "core/pixel_copy.h"
+#include "core/pixel_loop.h"
+#include "morphology/float_order.h"
+#include "pelxim/pelxim.h"
+
+#include <span>
+
+namespace pelx::pim {
+
+namespace {
+
+constexpr std::int32_t RunLength = 2048;
+
+// Finds the results of a run. The pixels under its first one are those under the taps.
+template <class T>
+using Select = void (*)(T *results, std::int32_t length, const RunSource &source, std::span<const Tap> taps);
+
+// --- 5 or 9 entries, and the median of 25: exchanges that the compiler knows all ---
+
+template <class T>
+void sortPair(T &low, T &high)
+{
+    const T lower = high < low ? high : low, higher = high > low ? high : low;
+    low = lower;
+    high = higher;
+}
+
+// Pixel x of what has so many values below it and so many above it. Those that may still be it lie in `values`; the
+// others join them one by one, so that all fit into the processor's registers.
+template <std::size_t below, std::size_t above, class T>
+[[gnu::always_inline]] inline T select(T *values, const T *const *joining, std::int32_t x)
+{
+    constexpr std::size_t count = std::max(below, above) + 2;
+    if constexpr (below == 0 || above == 0) {
+        T best = values[0];
+#pragma GCC unroll 32
+        for (std::size_t k = 1; k + 1 < count; ++k)
+            best = below == 0 ? std::min(best, values[k]) : std::max(best, values[k]);
+        return best;
+    } else {
+        // Neither the lowest nor the highest of so many can be it: they go to the first two places and drop out.
+        values[count - 1] = joining[0][x];
+        sortPair(values[0], values[1]);
+#pragma GCC unroll 32
+        for (std::size_t k = 2; k + 1 < count; k += 2) {
+            sortPair(values[k], values[k + 1]);
+            sortPair(values[0], values[k]);
+            sortPair(values[k + 1], values[1]);
+        }
+        if constexpr (count % 2 != 0) {
+            sortPair(values[0], values[count - 1]);
+            sortPair(values[count - 1], values[1]);
+        }
+        return select<below - 1, above - 1>(values + 2, joining + 1, x);
+    }
+}
+
+template <class T, std::size_t below, std::size_t above>
+void selectByExchanges(T *results, std::int32_t length, const RunSource &source, std::span<const Tap> taps)
+{
+    constexpr std::size_t first = std::max(below, above) + 1;
+    const T *pixels[below + 1 + above];
+    std::ranges::transform(taps, pixels, [&](const Tap &tap) { return source.under<T>(tap); });
+#pragma GCC ivdep
+    for (std::int32_t x = 0; x < length; ++x) {
+        T values[below + 2 + above];
+#pragma GCC unroll 32
+        for (std::size_t k = 0; k < first; ++k)
+            values[k] = pixels[k][x];
+        results[x] = select<below, above>(values, pixels + first, x);
+    }
+}
+
+// Null where there is no such function.
+template <class T>
+Select<T> findExchanges(std::size_t entries, std::size_t rank)
+{
+    const auto anyRank = [rank]<std::size_t... below>(std::index_sequence<below...>)->Select<T>
+    {
+        constexpr Select<T> functions[] = {selectByExchanges<T, below, sizeof...(below) - 1 - below>...};
+        return functions[rank - 1];
+    };
+    return entries == 5                  ? anyRank(std::make_index_sequence<5>{})
+           : entries == 9                ? anyRank(std::make_index_sequence<9>{})
+           : entries == 25 && rank == 13 ? selectByExchanges<T, 12, 12>
+                                         : nullptr;
+}
+
+// --- Any number of entries, integers: bit by bit, from the highest ---
+
+// Counts the pixels below the limits, of several taps at once. Not inlined: inside another loop the compiler wouldn't
+// vectorise it.
+template <std::size_t Taps, class Count, class T>
+[[gnu::noinline]] void countBelow(Count *counts, const T *limits, std::int32_t length, const RunSource &source,
+                                  const Tap *taps)
+{
+    const T *pixels[Taps];
+    for (std::size_t k = 0; k < Taps; ++k)
+        pixels[k] = source.under<T>(taps[k]);
+#pragma GCC ivdep
+    for (std::int32_t x = 0; x < length; ++x) {
+        Count count = counts[x];
+        for (std::size_t k = 0; k < Taps; ++k)
+            count = static_cast<Count>(count + (pixels[k][x] < limits[x]));
+        counts[x] = count;
+    }
+}
+
+// A result is the highest number that has fewer than `rank` pixels below it. `Count` holds the number of taps.
+template <class Count, class T>
+void selectByBits(T *results, std::int32_t length, const RunSource &source, std::span<const Tap> taps, std::size_t rank)
+{
+    alignas(64) Count counts[RunLength];
+    alignas(64) T limits[RunLength], best[RunLength]; // results may lie where the pixels are
+    std::fill_n(best, length, std::numeric_limits<T>::min());
+    for (int bit = 8 * sizeof(T) - 1; bit >= 0; --bit) {
+        for (std::int32_t x = 0; x < length; ++x)
+            limits[x] = static_cast<T>(static_cast<std::uint32_t>(best[x]) + (1u << bit));
+        std::fill_n(counts, length, Count{0});
+        std::size_t done = 0;
+        for (; done + 4 <= taps.size(); done += 4)
+            countBelow<4>(counts, limits, length, source, &taps[done]);
+        for (; done < taps.size(); ++done)
+            countBelow<1>(counts, limits, length, source, &taps[done]);
+        for (std::int32_t x = 0; x < length; ++x)
+            best[x] = counts[x] < static_cast<Count>(rank) ? limits[x] : best[x];
+    }
+    std::copy_n(best, length, results);
+}
+
+// --- Any number of entries, floats ---
+
+// Sorts by exchanges of neighbours, as many passes as there are values: that decides where a NaN ends up. Between the
+// starts of two rows of values lie `length` ones.
+void sortFloats(float *values, std::size_t entries, std::int32_t length)
+{
+    const auto exchange = [length](float *low, float *high) {
+#pragma GCC ivdep
+        for (std::int32_t x = 0; x < length; ++x) {
+            const float a = low[x], b = high[x];
+            low[x] = b < a ? b : a;
+            high[x] = b < a ? a : b;
+        }
+    };
+    for (std::size_t pass = 0; pass < entries; ++pass)
+        for (std::size_t k = pass % 2; k + 1 < entries; k += 2)
+            exchange(values + k * static_cast<std::size_t>(length),
+                     values + (k + 1) * static_cast<std::size_t>(length));
+}
+
+// Calls find(results, length, source) for every run of a piece. The source's first pixel lies under the top left corner
+// of the element when that is applied to the first result.
+template <class T, class Find>
+void forEachRun(const HostBuffer &destination, const HostBuffer &source, std::int32_t runLength, Find find)
+{
+    for (std::int32_t y = 0; y < destination.sizeY; ++y)
+        for (std::int32_t x = 0; x < destination.sizeX; x += runLength)
+            find(rowsOf<T>(destination).row(y) + x, std::min(runLength, destination.sizeX - x),
+                 RunSource{reinterpret_cast<const std::byte *>(rowsOf<T>(source).row(y) + x), source.pitchBytes});
+}
+
+void rankFloats(const HostBuffer &destination, const HostBuffer &source, std::span<const Tap> taps, std::size_t rank)
+{
+    constexpr std::size_t cached = 64 * 1024; // values
+    const auto runLength = static_cast<std::int32_t>(std::clamp<std::size_t>(cached / taps.size(), 16, RunLength));
+    std::vector<float> values(taps.size() * static_cast<std::size_t>(runLength));
+    forEachRun<float>(destination, source, runLength, [&](float *results, std::int32_t length, const RunSource &run) {
+        float *next = values.data();
+        for (const Tap &tap : taps)
+            next = std::copy_n(run.under<float>(tap), length, next);
+        sortFloats(values.data(), taps.size(), length);
+        std::copy_n(values.data() + (rank - 1) * static_cast<std::size_t>(length), length, results);
+    });
+}
+
+template <class T>
+void rankNumbers(const HostBuffer &destination, const HostBuffer &source, std::span<const Tap> taps, std::size_t rank)
+{
+    const auto byBits = [&]<class Count> {
+        forEachRun<T>(destination, source, RunLength, [&](T *results, std::int32_t length, const RunSource &run) {
+            selectByBits<Count>(results, length, run, taps, rank);
+        });
+    };
+    if (const Select<T> select = findExchanges<T>(taps.size(), rank))
+        forEachRun<T>(destination, source, RunLength, [&](T *results, std::int32_t length, const RunSource &run) {
+            select(results, length, run, taps);
+        });
+    else if constexpr (std::is_floating_point_v<T>)
+        rankFloats(destination, source, taps, rank);
+    else if (sizeof(T) == 1 && taps.size() < 256)
+        byBits.template operator()<std::uint8_t>();
+    else if (sizeof(T) <= 2 && taps.size() < 65536)
+        byBits.template operator()<std::uint16_t>();
+    else
+        byBits.template operator()<std::uint32_t>();
+}
+
+} // namespace
+
+KernelView PredefinedElement(std::int32_t word)
+{
+    const std::uint32_t code = static_cast<std::uint32_t>(word) & ~(PIM_INSIDE | PIM_ANY_BORDER);
+    KernelView element;
+    element.sizeX = element.sizeY = code == PIM_SQUARE_5 ? 5 : 3;
+    element.centreX = element.centreY = element.sizeX / 2;
+    for (std::int32_t y = 0; y < element.sizeY; ++y)
+        for (std::int32_t x = 0; x < element.sizeX; ++x)
+            if (code != PIM_CROSS_3 || x == element.centreX || y == element.centreY)
+                element.taps.push_back({x, y, 1});
+    return element;
+}
+
+void DispatchRank(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *element, std::int32_t rank,
+                  std::int32_t word)
+{
+    const KernelView view = element != nullptr ? KernelView(*element, CORE_DONT_CARE) : PredefinedElement(word);
+    const std::size_t entries = view.taps.size();
+    if (entries == 0)
+        return copyPixels(destination, source);
+    const std::size_t place = rank == PIM_MEDIAN ? (entries + 1) / 2
+                              : rank < 0         ? entries
+                                                 : std::clamp<std::size_t>(static_cast<std::size_t>(rank), 1, entries);
+    const HostBuffer area =
+        source.part(-view.centreX, -view.centreY, source.sizeX + view.sizeX - 1, source.sizeY + view.sizeY - 1);
+    if (orderMatters(area))
+        rankFloats(destination, area, view.taps, place);
+    else
+        visitPixelType(destination.type, [&]<class T> { rankNumbers<T>(destination, area, view.taps, place); });
+}
+
+} // namespace pelx::pim
