@@ -94,7 +94,7 @@ void computeIn(Lane highest, const HostBuffer &destination, const Ending &ending
         destination,
         [=](auto... operand) {
             const Lane result = divide(formula(static_cast<Lane>(operand)...));
-            return static_cast<D>(std::min(std::max(result, lowest), highest));
+            return toPixel<Conversion::Wrap, D>(std::min(std::max(result, lowest), highest));
         },
         operandOf<S, Lane>(operands)...);
 }
