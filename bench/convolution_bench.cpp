@@ -46,6 +46,7 @@ const bool registered[] = {
     convolution("recursive smoothing, first order, 90", PIM_FIRST_ORDER + PIM_SMOOTHNESS(90), 95),
     convolution("recursive smoothing, second order, 20", PIM_SECOND_ORDER + PIM_SMOOTHNESS(20), 120),
     convolution("recursive smoothing, second order, 90", PIM_SECOND_ORDER + PIM_SMOOTHNESS(90), 120),
+    convolution("recursive gradient magnitude, second order", PIM_SECOND_ORDER + PIM_GRADIENT_MAGNITUDE, 270),
 };
 
 } // namespace

@@ -97,6 +97,21 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 #define CORE_KERNEL_CENTRE_X 55 /* the element over the pixel that is computed, counted from 0; CORE_CENTRE is the */
 #define CORE_KERNEL_CENTRE_Y 56 /* default: the middle of an odd size, of an even one the element before it */
 
+/* A kernel may stand for a recursive filter instead: its coefficients don't count then, but its size, type and centre
+ * do when the filter is sampled. */
+#define CORE_KERNEL_APPROXIMATION 57 /* CORE_SAMPLED, the default, or CORE_OFF: the filter itself */
+#define CORE_KERNEL_KIND 58          /* one of the kinds below; CORE_COEFFICIENTS is the default */
+#define CORE_KERNEL_OPERATION 59     /* PIM_KERNEL_OPERATION(...) of the imaging module; it smooths by default */
+#define CORE_KERNEL_SMOOTHNESS 60    /* 0 to 100; 50 is the default */
+
+#define CORE_COEFFICIENTS 0x15
+#define CORE_FIRST_ORDER 0x802
+#define CORE_SECOND_ORDER ((int32_t)0x8010000Au)
+
+/* The filter becomes a convolution with its weights, sampled for a kernel at most as large as the buffer: its
+ * smoothness is lowered until they fit. Buffers of 8 bits give weights of 8 bits, all others more exact ones. */
+#define CORE_SAMPLED 0x400000
+
 #define CORE_ON (-9997)
 #define CORE_OFF (-9999)
 #define CORE_CENTRE 0x10000000

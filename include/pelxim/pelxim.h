@@ -256,11 +256,18 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_SHARPENED 0x03u       /* PIM_SMOOTHED minus half the Laplacian */
 #define PIM_ABSOLUTE_DY 0x05u     /* PIM_DY without its sign */
 #define PIM_ABSOLUTE_DX 0x06u
+#define PIM_GRADIENT_MAGNITUDE                                                                                         \
+    0x07u /* the length of the vector of PIM_DX and PIM_DY; three bands into one give theirs */
+#define PIM_GRADIENT_SQUARED 0x09u
 #define PIM_DX 0x0Au /* the derivative to the right: positive where it gets brighter */
 #define PIM_DY 0x0Bu /* the same downwards */
 #define PIM_DXX 0x0Cu
 #define PIM_DYY 0x0Du
 #define PIM_DXY 0x0Eu
+
+/* A kernel buffer can stand for a recursive filter, too: give it a CORE_KERNEL_KIND. Unless its approximation is
+ * CORE_OFF, it is sampled. This makes the value of its CORE_KERNEL_OPERATION. */
+#define PIM_KERNEL_OPERATION(operation) ((int32_t)(0x80100000u + (operation)))
 
 /* Applies one of these filters, or a kernel: a buffer of the kind CORE_KERNEL with coefficients of any pixel type,
  * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border.

@@ -51,13 +51,14 @@ std::optional<Filter> findFilter(std::uint32_t word)
 
 // The families of recursive filters.
 struct Family {
-    std::uint32_t mask;
+    std::uint32_t mask;      // of their words
+    std::int32_t kernelKind; // of kernel buffers that stand for them
     void (*run)(BufferObject &destination, BufferObject &source, BufferObject *kernel, std::int32_t operation,
                 std::int32_t smoothness, std::int32_t flags);
     Failure unknown;
 };
-constexpr Family firstOrder{PIM_FIRST_ORDER, ShenFilterOverPieces, NoFirstOrder};
-constexpr Family secondOrder{PIM_SECOND_ORDER, DericheFilterOverPieces, NoSecondOrder};
+constexpr Family firstOrder{PIM_FIRST_ORDER, CORE_FIRST_ORDER, ShenFilterOverPieces, NoFirstOrder};
+constexpr Family secondOrder{PIM_SECOND_ORDER, CORE_SECOND_ORDER, DericheFilterOverPieces, NoSecondOrder};
 
 struct RecursiveCode {
     const Family *family;
@@ -85,14 +86,15 @@ constexpr Reserved reserved[] = {{0x91100000, {87, 7, "this word is reserved"}},
                                  {0xA1100000, {87, 9, "this word is reserved"}},
                                  {0xA2100000, {88, 1, "this word is reserved"}}};
 
-void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, BufferObject &source, std::int32_t flags,
-                        ThreadContext &context)
+// A kernel buffer, if there is one, tells operation and smoothness itself.
+void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, BufferObject &source,
+                        BufferObject *kernel, std::int32_t flags, ThreadContext &context)
 {
-    if (!isFilterOperation(code.operation))
+    if (!isFilterOperation(kernel != nullptr ? kernel->kernelAttributes().operation : code.operation))
         return context.report(code.family->unknown);
     if (std::min({source.sizeX(), source.sizeY(), destination.sizeX(), destination.sizeY()}) < 3)
         return context.report(TooSmall);
-    code.family->run(destination, source, nullptr, code.operation, code.smoothness, flags);
+    code.family->run(destination, source, kernel, code.operation, code.smoothness, flags);
 }
 
 void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t word, ThreadContext &context)
@@ -105,7 +107,7 @@ void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t wor
     if (const std::optional<Filter> filter = findFilter(word))
         return filter->run(*to, *from, filter->weight, flags);
     if (const std::optional<RecursiveCode> code = recursiveFilter(word))
-        return runRecursiveFilter(*code, *to, *from, flags, context);
+        return runRecursiveFilter(*code, *to, *from, nullptr, flags, context);
 
     BufferObject *const kernel = CoreBufferFromId(context, word & ~InsideFlags);
     if (kernel == nullptr)
@@ -114,6 +116,9 @@ void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t wor
     if (attributes.centreX < 0 || attributes.centreX >= kernel->sizeX() || attributes.centreY < 0 ||
         attributes.centreY >= kernel->sizeY())
         return context.report(BadCentre);
+    for (const Family *const family : {&firstOrder, &secondOrder})
+        if (attributes.kind == family->kernelKind)
+            return runRecursiveFilter({family, 0, 0}, *to, *from, kernel, flags, context);
     ConvolveOverPieces(*to, *from, *kernel);
 }
 

@@ -18,6 +18,7 @@ constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"}
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
 constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
+constexpr Failure BadKernelKind{CORE_ERROR_ARGUMENT, 10, "there is no such kind of kernel"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
 constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
@@ -223,6 +224,14 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
         case CORE_KERNEL_OVERSCAN_VALUE: attributes.overscanValue = value; break;
         case CORE_KERNEL_CENTRE_X: attributes.centreX = centre(buffer->sizeX()); break;
         case CORE_KERNEL_CENTRE_Y: attributes.centreY = centre(buffer->sizeY()); break;
+        case CORE_KERNEL_APPROXIMATION: attributes.approximation = value; break;
+        case CORE_KERNEL_KIND:
+            if (value != CORE_COEFFICIENTS && value != CORE_FIRST_ORDER && value != CORE_SECOND_ORDER)
+                return context.report(BadKernelKind);
+            attributes.kind = value;
+            break;
+        case CORE_KERNEL_OPERATION: attributes.operation = value; break;
+        case CORE_KERNEL_SMOOTHNESS: attributes.smoothness = value; break;
         default: context.report(BadSetting);
         }
     });

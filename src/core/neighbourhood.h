@@ -18,6 +18,12 @@ struct KernelAttributes {
     std::int32_t overscan = DefaultMarker;
     std::int32_t overscanValue = 0;
     std::int32_t centreX = 0, centreY = 0; // the element that lies over the pixel that is computed
+
+    // Of a kernel that stands for a recursive filter.
+    std::int32_t approximation = CORE_SAMPLED;
+    std::int32_t kind = CORE_COEFFICIENTS;
+    std::int32_t operation = DefaultMarker;
+    std::int32_t smoothness = DefaultMarker;
 };
 
 // The element in the middle of a row or column of a kernel, or the one before the middle.

@@ -1,21 +1,19 @@
-// What recursive filters do around their passes: the source comes as 8 bits or floats, the result goes into a
-// destination of any type, whose range it fills.
+// The operations of recursive filters, made of smoothed images and derivatives.
 #include "filters/recursive_filter.h"
 
-#include "core/buffer_object.h"
-#include "core/extremes.h"
+#include "core/pixel_loop.h"
+#include "filters/filter_images.h"
+#include "filters/gradient_vectors.h"
 #include "filters/responses.h"
 
 #include <algorithm>
-#include <cmath>
-#include <optional>
 
 namespace pelx::pim {
 
 namespace {
 
 struct Operation {
-    enum Kind : std::uint8_t { Plain, MinusLaplacian, Sharpened };
+    enum Kind : std::uint8_t { Plain, MinusLaplacian, Sharpened, Magnitude, SquaredMagnitude };
 
     std::uint8_t code;
     Kind kind;
@@ -31,6 +29,8 @@ constexpr Operation operations[] = {
     {0x03, Operation::Sharpened, {}, false, 8, false},
     {0x05, Operation::Plain, Response::Y, true, 11, false},
     {0x06, Operation::Plain, Response::X, true, 11, false},
+    {0x07, Operation::Magnitude, {}, false, 15, false},
+    {0x09, Operation::SquaredMagnitude, {}, false, 15, false},
     {0x0A, Operation::Plain, Response::X, false, 11, true},
     {0x0B, Operation::Plain, Response::Y, false, 11, true},
     {0x0C, Operation::Plain, Response::XX, false, 11, true},
@@ -45,261 +45,102 @@ const Operation *findOperation(std::int32_t operation)
     return found != std::end(operations) ? &*found : nullptr;
 }
 
-// --- The source ---
+// --- Combined results ---
 
-// Its pixels times 2^-right, plus an offset: 0 to 255, if they don't come as they are.
-struct WorkingForm {
-    int right = 0;
-    std::int32_t offset = 0;
-};
-
-// The bits of a value without its fraction, those of negative ones with their sign.
-int bitsOf(double value)
+// The sum of both second derivatives, negative, or half of it taken from a smoothed image.
+template <class Result, class Derivative>
+void combineLaplacian(const HostBuffer &plane, const HostBuffer &xx, const HostBuffer &yy, bool sharpen)
 {
-    if (std::isinf(value))
-        return 128;
-    const double whole = std::trunc(value);
-    if (whole == 0)
-        return value < 0;
-    int bits = 0;
-    const double fraction = std::frexp(std::abs(whole), &bits);
-    return whole < 0 && fraction > 0.5 ? bits + 1 : bits; // -128 has 8 bits, like 127 and its sign
+    constexpr Conversion conversion = std::is_integral_v<Result> ? Conversion::Clamp : Conversion::Wrap;
+    const auto combined = [=](Result smoothed, Derivative x, Derivative y) {
+        const auto laplacian = x + y;
+        if (!sharpen)
+            return toPixel<conversion, Result>(-laplacian);
+        if constexpr (std::is_integral_v<Result>)
+            return toPixel<conversion, Result>(smoothed - (laplacian >> 1));
+        else
+            return smoothed - laplacian / 2;
+    };
+    forEachPixel<Result>(plane, combined, rowsOf<Result>(plane), rowsOf<Derivative>(xx), rowsOf<Derivative>(yy));
 }
 
-WorkingForm workingForm(ValueRange range)
+// Computes the results of an operation into a new plane, of all bands of the source. Returns how wide the frame is
+// whose pixels have none; where derivatives have none, they are 0.
+Margins compute(const HostBuffer &plane, const HostBuffer &source, const RecursiveFilter &filter,
+                const Operation &operation)
 {
-    const bool negative = range.lowest < 0;
-    const bool fits = negative ? range.lowest >= -128 && range.highest <= 127 : range.highest <= 255;
-    return {fits ? 0 : std::max(bitsOf(range.lowest), bitsOf(range.highest) + negative) - 8, negative ? 128 : 0};
-}
-
-// A source as the passes read it, with memory of its own where its pixels had to change.
-class WorkingSource {
-public:
-    WorkingSource(const HostBuffer &source, PixelType type, bool aroundZero) : pixels_(source)
-    {
-        WorkingForm form;
-        if (!isBinary(source.type) && source.type != PixelType::U8) {
-            constexpr double infinity = std::numeric_limits<double>::infinity();
-            ValueRange range{infinity, -infinity};
-            for (std::int32_t band = 0; band < source.bands; ++band) {
-                const ValueRange own = rangeOf(source.band(band));
-                range = {std::min(range.lowest, own.lowest), std::max(range.highest, own.highest)};
-            }
-            form = workingForm({aroundZero ? std::min(range.lowest, -1.0) : range.lowest, range.highest});
-        }
-        if (source.type == type && form.right == 0 && form.offset == 0)
-            return;
-        memory_.emplace(*source.system, source.bands, source.sizeX, source.sizeY, type);
-        pixels_ = memory_->allBands();
-        for (std::int32_t band = 0; band < source.bands; ++band)
-            bring(pixels_.band(band), source.band(band), form);
+    if (operation.kind == Operation::Plain) {
+        const Margins frame = computeResponse(plane, source, filter, operation.response);
+        return operation.response == Response::Smooth ? frame : Margins{};
     }
 
-    HostBuffer band(std::int32_t index) const { return pixels_.band(index); }
-
-private:
-    static void bring(const HostBuffer &to, const HostBuffer &from, const WorkingForm &form)
-    {
-        if (isBinary(from.type)) {
-            copyPixels(to, from, Conversion::Truth); // 255 in 8 bits
-            if (isFloat(to.type))
-                forEachPixel<float>(
-                    to, [](float pixel) { return 255 * pixel; }, rowsOf<float>(to));
-            return;
-        }
-        visitPixelType(from.type, [&]<class T> {
-            if (isFloat(to.type)) {
-                const auto scale = std::ldexp(1.0F, -form.right), offset = static_cast<float>(form.offset);
-                forEachPixel<float>(
-                    to, [=](T pixel) { return static_cast<float>(pixel) * scale + offset; }, rowsOf<T>(from));
-            } else if constexpr (std::is_integral_v<T>) {
-                forEachPixel<std::uint8_t>(
-                    to, [=](T pixel) { return static_cast<std::uint8_t>((pixel >> form.right) + form.offset); },
-                    rowsOf<T>(from));
-            }
-        });
-    }
-
-    HostBuffer pixels_;
-    std::optional<BufferObject> memory_;
-};
-
-// --- The result ---
-
-// Calls the visitor with the type of a work plane's pixels.
-template <class Visitor>
-void visitPlane(const HostBuffer &plane, const Visitor &visitor)
-{
-    switch (plane.type) {
-    case PixelType::U8: return visitor.template operator()<std::uint8_t>();
-    case PixelType::U16: return visitor.template operator()<std::uint16_t>();
-    case PixelType::S16: return visitor.template operator()<std::int16_t>();
-    default: return visitor.template operator()<float>();
-    }
-}
-
-// Holds a result that was shifted up to the depth of such pixels.
-template <class Pixel>
-using Wide = std::conditional_t<sizeof(Pixel) == 4, std::int64_t, std::int32_t>;
-
-// Aligns the highest bit of a result with that of the destination.
-void storeResult(const HostBuffer &destination, const HostBuffer &plane, const Operation &operation, bool absolute)
-{
-    const int depth = destination.depth(), right = std::max(operation.bits - depth, 0),
-              left = std::max(depth - operation.bits, 0);
-    const std::int32_t middle = 1 << (std::min<int>(operation.bits, depth) - 1);
-    const std::int32_t offset = operation.isSigned == isSigned(destination.type) ? 0
-                                : operation.isSigned                             ? middle
-                                                                                 : -middle;
-    visitPlane(plane, [&]<class Result> {
-        const auto results = rowsOf<Result>(plane);
-        const auto magnitudeIf = [absolute](auto value) { return absolute && value < 0 ? -value : value; };
-        if constexpr (std::is_floating_point_v<Result>) {
-            if (isFloat(destination.type)) {
-                const float scale = std::ldexp(1.0F, 16 - operation.bits);
-                return forEachPixel<float>(
-                    destination, [=](float result) { return magnitudeIf(result) * scale; }, results);
-            }
-            const float down = std::ldexp(1.0F, -right), up = std::ldexp(1.0F, left);
-            visitPixelType(destination.type, [&]<class Pixel> {
-                if constexpr (std::is_integral_v<Pixel>)
-                    forEachPixel<Pixel>(
-                        destination,
-                        [=](float result) {
-                            const float aligned = magnitudeIf(result) * down + static_cast<float>(offset);
-                            return toPixel<Conversion::Nearest, Pixel>(
-                                std::trunc((offset != 0 ? std::trunc(aligned) : aligned) * up));
-                        },
-                        results);
-            });
-        } else {
-            visitPixelType(destination.type, [&]<class Pixel> {
-                if constexpr (std::is_integral_v<Pixel>)
-                    forEachPixel<Pixel>(
-                        destination,
-                        [=](Wide<Pixel> result) {
-                            return toPixel<Conversion::Clamp, Pixel>(((magnitudeIf(result) >> right) + offset) << left);
-                        },
-                        results);
-            });
-        }
-    });
-}
-
-// A 1-bit destination, unpacked: whether a result is in the upper half of its range, or above 0.
-void storeBits(const HostBuffer &destination, const HostBuffer &plane, const Operation &operation, bool absolute)
-{
-    const bool aboveZero = isSigned(plane.type) || isFloat(plane.type);
-    const std::int32_t threshold = aboveZero ? 0 : 1 << (operation.bits - 1);
-    visitPlane(plane, [&]<class Result> {
-        forEachPixel<std::uint8_t>(
-            destination, [=](Result result) { return result > threshold || (absolute && result < -threshold) ? 1 : 0; },
-            rowsOf<Result>(plane));
-    });
-}
-
-// Results are divided by the kernel's factor last.
-void divide(const HostBuffer &destination, std::int32_t factor)
-{
-    if (factor == 1)
-        return;
-    if (factor == 0)
-        return fillPixels(destination, 0);
-    const bool shifts = std::has_single_bit(static_cast<std::uint32_t>(factor)) && factor > 0;
-    const int shift = std::countr_zero(static_cast<std::uint32_t>(factor));
-    visitPixelType(destination.type, [&]<class Pixel> {
-        const auto divided = [=](Pixel pixel) {
-            if constexpr (std::is_floating_point_v<Pixel>)
-                return pixel / static_cast<float>(factor);
-            else
-                return toPixel<Conversion::Clamp, Pixel>(shifts ? std::int64_t{pixel} >> shift
-                                                                : pixel / std::int64_t{factor});
-        };
-        forEachPixel<Pixel>(destination, divided, rowsOf<Pixel>(destination));
-    });
-}
-
-// --- All of it ---
-
-// Computes the results of one band into a work plane.
-void compute(const HostBuffer &plane, const HostBuffer &source, const RecursiveFilter &filter,
-             const Operation &operation)
-{
-    if (operation.kind == Operation::Plain)
-        return computeResponse(plane, source, filter, operation.response);
-
-    // The Laplacian is the sum of both second derivatives.
     const PixelType type = isFloat(plane.type) ? PixelType::F32 : PixelType::S16;
-    const WorkPiece xx = makeWorkPiece(*plane.system, plane.sizeX, plane.sizeY, type),
-                    yy = makeWorkPiece(*plane.system, plane.sizeX, plane.sizeY, type);
-    computeResponse(xx.piece, source, filter, Response::XX);
-    computeResponse(yy.piece, source, filter, Response::YY);
-    if (operation.kind == Operation::Sharpened)
-        computeResponse(plane, source, filter, Response::Smooth);
-    if (isFloat(plane.type)) {
-        const auto x = rowsOf<float>(xx.piece), y = rowsOf<float>(yy.piece);
-        if (operation.kind == Operation::Sharpened)
-            forEachPixel<float>(
-                plane, [](float smoothed, float a, float b) { return smoothed - (a + b) / 2; }, rowsOf<float>(plane), x,
-                y);
-        else
-            forEachPixel<float>(
-                plane, [](float a, float b) { return -(a + b); }, x, y);
-    } else {
-        const auto x = rowsOf<std::int16_t>(xx.piece), y = rowsOf<std::int16_t>(yy.piece);
-        if (operation.kind == Operation::Sharpened)
-            forEachPixel<std::uint8_t>(
-                plane,
-                [](std::uint8_t smoothed, std::int16_t a, std::int16_t b) {
-                    return toPixel<Conversion::Clamp, std::uint8_t>(smoothed - ((a + b) >> 1));
-                },
-                rowsOf<std::uint8_t>(plane), x, y);
-        else
-            forEachPixel<std::int16_t>(
-                plane, [](std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(-(a + b)); }, x, y);
+    const BufferObject x(*plane.system, source.bands, plane.sizeX, plane.sizeY, type),
+        y(*plane.system, source.bands, plane.sizeX, plane.sizeY, type);
+    const bool first = operation.kind == Operation::Magnitude || operation.kind == Operation::SquaredMagnitude;
+    for (std::int32_t band = 0; band < source.bands; ++band) {
+        computeResponse(x.band(band), source.band(band), filter, first ? Response::X : Response::XX);
+        computeResponse(y.band(band), source.band(band), filter, first ? Response::Y : Response::YY);
     }
+    if (first) {
+        combineGradients({&plane, nullptr, operation.kind == Operation::SquaredMagnitude}, x.allBands(), y.allBands(),
+                         GradientUse::Filter);
+        return {};
+    }
+    const bool sharpen = operation.kind == Operation::Sharpened;
+    const Margins frame = sharpen ? computeResponse(plane, source, filter, Response::Smooth) : Margins{};
+    const auto combine = isFloat(plane.type) ? combineLaplacian<float, float>
+                         : sharpen           ? combineLaplacian<std::uint8_t, std::int16_t>
+                                             : combineLaplacian<std::int16_t, std::int16_t>;
+    combine(plane, x.band(0), y.band(0), sharpen);
+    return frame;
 }
 
 PixelType planeType(const Operation &operation, bool floats)
 {
-    return floats ? PixelType::F32 : operation.bits == 8 ? PixelType::U8 : PixelType::S16;
+    return floats                 ? PixelType::F32
+           : operation.bits == 8  ? PixelType::U8
+           : operation.bits == 15 ? PixelType::U16
+                                  : PixelType::S16;
+}
+
+double smoothnessFrom(std::int32_t setting)
+{
+    return setting == std::int32_t{DefaultMarker} ? 50 : std::clamp(setting, 0, 100);
 }
 
 void runFilter(FilterFamily family, const HostBuffer &result, const HostBuffer &source, const HostBuffer &kernel,
                std::int32_t code, std::int32_t smoothness)
 {
     const KernelAttributes &settings = *kernel.kernelAttributes;
-    const Operation *const operation = findOperation(code);
+    const bool bySettings = code == 0;
+    const Operation *const operation = findOperation(bySettings ? settings.operation : code);
     if (operation == nullptr)
         return;
-    const bool floats = isFloat(source.type) || isFloat(result.type);
-    // Between signed images, smoothed values are brought back to where the source's were, whether any was negative or
-    // not.
-    const bool aroundZero = operation->bits == 8 && isSigned(source.type) && isSigned(result.type);
+
+    // Between signed images, smoothed values come back to where the source's were, also if none was negative.
+    const bool floats = isFloat(source.type) || isFloat(result.type),
+               aroundZero = operation->bits == 8 && isSigned(source.type) && isSigned(result.type);
     const WorkingSource working(source, floats ? PixelType::F32 : PixelType::U8, aroundZero);
-    const RecursiveFilter filter{family, smoothness == DefaultMarker ? 50.0 : std::clamp(smoothness, 0, 100)};
+    const bool sampled = bySettings && settings.approximation == CORE_SAMPLED;
+    const RecursiveFilter filter{family, smoothnessFrom(bySettings ? settings.smoothness : smoothness),
+                                 sampled ? &kernel : nullptr, working(settings.overscanValue)};
 
-    // Everything is computed before the first pixel is written.
-    SystemObject &system = *result.system;
-    const std::int32_t bands = std::min(source.bands, result.bands);
-    const BufferObject planes(system, bands, result.sizeX, result.sizeY, planeType(*operation, floats));
-    const BufferObject bits(system, 1, isBinary(result.type) ? result.sizeX : 1, result.sizeY, PixelType::U8);
-    for (std::int32_t band = 0; band < bands; ++band)
-        compute(planes.band(band), working.band(band), filter, *operation);
+    // Only a magnitude takes three bands together. All is computed before the first pixel is written.
+    const bool together = operation->bits == 15 && source.bands == 3 && result.bands == 1;
+    const BufferObject planes(*result.system, std::min(source.bands, result.bands), result.sizeX, result.sizeY,
+                              planeType(*operation, floats));
+    Margins frame;
+    for (std::int32_t band = 0; band < planes.bands(); ++band)
+        frame = compute(planes.band(band), together ? working.allBands() : working.allBands().band(band), filter,
+                        *operation);
 
-    const bool absolute = operation->absolute || settings.absolute == SentinelEnable;
-    for (std::int32_t band = 0; band < bands; ++band) {
-        const HostBuffer to = result.band(band);
-        if (isBinary(to.type)) {
-            storeBits(bits.band(0), planes.band(band), *operation, absolute);
-            divide(bits.band(0), settings.factor);
-            copyPixels(to, bits.band(0));
-        } else {
-            storeResult(to, planes.band(band), *operation, absolute);
-            divide(to, settings.factor);
-        }
-    }
+    const ResultForm form{operation->bits, operation->isSigned,
+                          operation->absolute || settings.absolute == SentinelEnable, settings.factor};
+    const std::int32_t sizeX = result.sizeX - frame.across(), sizeY = result.sizeY - frame.down();
+    for (std::int32_t band = 0; band < planes.bands() && sizeX > 0 && sizeY > 0; ++band)
+        storeResults(result.band(band).part(frame.left, frame.top, sizeX, sizeY),
+                     planes.band(band).part(frame.left, frame.top, sizeX, sizeY), form);
 }
 
 } // namespace

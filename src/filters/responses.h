@@ -18,11 +18,17 @@ enum class Arithmetic : std::uint8_t {
 struct RecursiveFilter {
     FilterFamily family;
     double smoothness; // 0 to 100
+
+    // A kernel buffer that asks for a convolution with sampled weights, or null, and what then lies around the image,
+    // if its settings ask for a constant.
+    const HostBuffer *sampledFor = nullptr;
+    double overscanValue = 0;
 };
 
-// One band. The source has 8 bits or is a float image, the result is a work plane: a float one of a float source, else
-// one of 8 bits for Smooth, of signed 16 bits for the others. Throws std::bad_alloc.
-void computeResponse(const HostBuffer &result, const HostBuffer &source, const RecursiveFilter &filter,
-                     Response response);
+// One band. The source has 8 bits or is a float image, the result is a new work plane: a float one of a float source,
+// else one of 8 bits for Smooth, of signed 16 bits for the others. Returns how wide the frame of pixels is that have no
+// result and keep their 0. Throws std::bad_alloc.
+Margins computeResponse(const HostBuffer &result, const HostBuffer &source, const RecursiveFilter &filter,
+                        Response response);
 
 } // namespace pelx::pim

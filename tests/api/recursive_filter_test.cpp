@@ -115,6 +115,16 @@ struct Expected {
         case PIM_SMOOTHED: return smoothed;
         case PIM_MINUS_LAPLACIAN: return combine(second(Across), -1, second(Down), -1);
         case PIM_SHARPENED: return combine(smoothed, 1, combine(second(Across), 1, second(Down), 1), -0.5);
+        case PIM_GRADIENT_MAGNITUDE:
+        case PIM_GRADIENT_SQUARED: {
+            const Picture x = first(Across), y = first(Down);
+            Picture magnitude = x;
+            for (std::size_t k = 0; k < x.pixels.size(); ++k) {
+                const Value square = x.pixels[k] * x.pixels[k] + y.pixels[k] * y.pixels[k];
+                magnitude.pixels[k] = operation == PIM_GRADIENT_SQUARED ? square / 64 : 16 * std::sqrt(square);
+            }
+            return magnitude;
+        }
         case PIM_DX: return first(Across);
         case PIM_DY: return first(Down);
         case PIM_DXX: return second(Across);
@@ -131,8 +141,17 @@ struct Expected {
 // Significant bits of results, with their sign.
 int bitsOf(std::uint32_t operation)
 {
-    return operation == PIM_SMOOTHED || operation == PIM_SHARPENED ? 8 : operation == PIM_MINUS_LAPLACIAN ? 12 : 11;
+    switch (operation) {
+    case PIM_SMOOTHED:
+    case PIM_SHARPENED: return 8;
+    case PIM_MINUS_LAPLACIAN: return 12;
+    case PIM_GRADIENT_MAGNITUDE:
+    case PIM_GRADIENT_SQUARED: return 15;
+    default: return 11;
+    }
 }
+
+bool isSigned(std::uint32_t operation) { return bitsOf(operation) == 11 || bitsOf(operation) == 12; }
 
 // Steps, thin lines and a slope.
 Picture scene(std::int32_t width, std::int32_t height)
@@ -160,14 +179,15 @@ TEST(RecursiveFilter, WeighsAllPixels)
                 bytes.put(picture);
                 floats.put(picture);
                 for (const std::uint32_t operation :
-                     {PIM_SMOOTHED, PIM_MINUS_LAPLACIAN, PIM_SHARPENED, PIM_DX, PIM_DY, PIM_DXX, PIM_DYY, PIM_DXY}) {
+                     {PIM_SMOOTHED, PIM_MINUS_LAPLACIAN, PIM_SHARPENED, PIM_DX, PIM_DY, PIM_DXX, PIM_DYY, PIM_DXY,
+                      PIM_GRADIENT_MAGNITUDE, PIM_GRADIENT_SQUARED}) {
                     const Picture exact = expected.result(operation);
                     const Image single(CORE_FLOAT_32, width, height), whole(CORE_SIGNED_16, width, height);
                     const std::uint32_t word = family + PIM_SMOOTHNESS(smoothness) + operation;
                     PimConvolve(floats, single, word);
                     PimConvolve(bytes, whole, word);
                     const Picture singles = single.get(), wholes = whole.get();
-                    const Value scale = 65536 >> bitsOf(operation), middle = bitsOf(operation) == 8 ? 32768 : 0;
+                    const Value scale = 65536 >> bitsOf(operation), middle = isSigned(operation) ? 0 : 32768;
                     const Value accuracy = 65536 * (family == PIM_FIRST_ORDER ? 0.01 : 0.045);
                     for (std::size_t k = 0; k < singles.pixels.size(); ++k) {
                         const Value value = exact.pixels[k] * scale;
@@ -282,7 +302,7 @@ TEST(RecursiveFilter, TakesAllTypes)
                 }
 }
 
-// --- Images and places ---
+// --- Kernel buffers ---
 
 Picture part(const Picture &picture, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height)
 {
@@ -292,6 +312,118 @@ Picture part(const Picture &picture, std::int32_t x, std::int32_t y, std::int32_
             result.pixels.push_back(picture.at(column, row));
     return result;
 }
+
+struct Kernel : Image {
+    Kernel(std::uint32_t type, std::int32_t size, std::uint32_t word, std::int32_t smoothness)
+        : Image(test::OnSystem{CORE_HOST_SYSTEM}, type, size, size, CORE_KERNEL)
+    {
+        set(CORE_KERNEL_KIND, word < PIM_SECOND_ORDER ? CORE_FIRST_ORDER : CORE_SECOND_ORDER);
+        set(CORE_KERNEL_OPERATION, PIM_KERNEL_OPERATION(word & 0xFF));
+        set(CORE_KERNEL_SMOOTHNESS, smoothness);
+    }
+    void set(std::uint32_t setting, std::int32_t value) const { CoreBufControlNeighborhood(*this, setting, value); }
+};
+
+Picture convolve(const Picture &picture, std::uint32_t type, std::uint32_t kernel)
+{
+    const Image source(type, picture.width, picture.height), result(type, picture.width, picture.height);
+    source.put(picture);
+    CoreBufClear(result, 77);
+    PimConvolve(source, result, kernel);
+    return result.get();
+}
+
+TEST(RecursiveFilter, TakesSettingsFromAKernel)
+{
+    const Picture picture = scene(20, 20);
+    for (const std::uint32_t family : families) {
+        const Kernel kernel(CORE_UNSIGNED_8, 3, family + PIM_DY, 70);
+        kernel.set(CORE_KERNEL_APPROXIMATION, CORE_OFF);
+        Picture expected = convolve(picture, CORE_SIGNED_16, family + PIM_SMOOTHNESS(70) + PIM_DY);
+        EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels);
+        kernel.set(CORE_KERNEL_FACTOR, -3);
+        for (Value &value : expected.pixels)
+            value = std::trunc(value / -3);
+        EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels);
+        kernel.set(CORE_KERNEL_ABSOLUTE, CORE_ON);
+        for (Value &value : expected.pixels)
+            value = -std::fabs(value);
+        EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels);
+    }
+}
+
+constexpr std::uint32_t plainOperations[] = {PIM_SMOOTHED, PIM_SHARPENED, PIM_DX, PIM_DY, PIM_DXX, PIM_DYY, PIM_DXY};
+
+// Where the weights fit their kernel, and away from the border.
+TEST(RecursiveFilter, IsWellApproximatedBySampledKernels)
+{
+    const Picture picture = scene(60, 50);
+    for (const std::uint32_t family : families)
+        for (const std::uint32_t operation : plainOperations) {
+            const Picture expected = convolve(picture, CORE_FLOAT_32, family + PIM_SMOOTHNESS(40) + operation),
+                          result = convolve(picture, CORE_FLOAT_32, Kernel(CORE_FLOAT_32, 31, family + operation, 40));
+            for (std::int32_t y = 15; y < 35; ++y)
+                for (std::int32_t x = 15; x < 45; ++x)
+                    ASSERT_NEAR(result.at(x, y), expected.at(x, y), 655) << std::hex << family + operation;
+        }
+}
+
+TEST(RecursiveFilter, SampledTreatsTheBorderByTheOverscanMode)
+{
+    constexpr std::int32_t width = 30, height = 24, beyond = 9;
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_FLOAT_32})
+        for (const std::uint32_t operation : plainOperations) {
+            const Kernel kernel(CORE_SIGNED_8, beyond, PIM_SECOND_ORDER + operation, 30);
+            const Picture picture = scene(width, height);
+            const auto withAround = [&](const std::function<Value(std::int32_t, std::int32_t)> &around) {
+                Picture larger{width + 2 * beyond, height + 2 * beyond, {}};
+                for (std::int32_t y = -beyond; y < height + beyond; ++y)
+                    for (std::int32_t x = -beyond; x < width + beyond; ++x)
+                        larger.pixels.push_back(around(x, y));
+                return part(convolve(larger, type, kernel), beyond, beyond, width, height);
+            };
+            const auto inside = [](std::int32_t x, std::int32_t y) {
+                return x >= 0 && x < width && y >= 0 && y < height;
+            };
+            const Picture nearest = withAround([&](std::int32_t x, std::int32_t y) {
+                return picture.at(std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1));
+            });
+            EXPECT_EQ(convolve(picture, type, kernel).pixels, nearest.pixels);
+
+            kernel.set(CORE_KERNEL_OVERSCAN_VALUE, 99);
+            kernel.set(CORE_KERNEL_OVERSCAN, CORE_OVERSCAN_CONSTANT);
+            const Picture constant =
+                withAround([&](std::int32_t x, std::int32_t y) { return inside(x, y) ? picture.at(x, y) : 99; });
+            EXPECT_EQ(convolve(picture, type, kernel).pixels, constant.pixels);
+
+            // Derivatives are 0 where they would need more, smoothed pixels stay as they were.
+            const bool stays = operation == PIM_SMOOTHED || operation == PIM_SHARPENED;
+            const Value frame = stays ? 77 : type == CORE_UNSIGNED_8 ? 128 : 0;
+            for (const std::int32_t overscan : {CORE_OVERSCAN_NONE, CORE_OVERSCAN_ANY}) {
+                kernel.set(CORE_KERNEL_OVERSCAN, overscan);
+                const Picture result = convolve(picture, type, kernel);
+                EXPECT_EQ(result.at(1, 0), frame);
+                EXPECT_EQ(result.at(width - 1, height - 2), frame);
+                EXPECT_EQ(part(result, 4, 4, width - 8, height - 8).pixels,
+                          part(nearest, 4, 4, width - 8, height - 8).pixels);
+            }
+        }
+}
+
+TEST(RecursiveFilter, SampledMovesWithTheCentreOfItsKernel)
+{
+    const Picture picture = scene(40, 30);
+    for (const std::uint32_t family : families) {
+        const Kernel kernel(CORE_UNSIGNED_8, 12, family, 20);
+        const Picture middle = convolve(picture, CORE_UNSIGNED_8, kernel);
+        kernel.set(CORE_KERNEL_CENTRE_X, 5 + 6); // the last column
+        kernel.set(CORE_KERNEL_CENTRE_Y, 5 - 2);
+        const Picture moved = convolve(picture, CORE_UNSIGNED_8, kernel);
+        EXPECT_EQ(part(moved, 16, 8, 16, 12).pixels, part(middle, 10, 10, 16, 12).pixels);
+    }
+}
+
+// --- Images and places ---
 
 TEST(RecursiveFilter, SeesOnlyTheCommonArea)
 {
