@@ -26,6 +26,18 @@ void showEqualisation(const Buffer &scene, const std::string &directory)
     save(bright, directory + "/equalised.png");
 }
 
+// How strong each frequency is, 0 in the middle: edges are lines across their own direction.
+void showSpectrum(const Buffer &scene, const std::string &directory)
+{
+    constexpr std::int32_t size = 256, left = (Width - size) / 2, top = (Height - size) / 2;
+    const Buffer part(CoreBufChild2d(scene, 60, 60, size, size));
+    const Buffer spectrum(CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, CORE_FLOAT_32, CORE_IMAGE));
+    PimTransform(part, 0, spectrum, 0, PIM_FFT, PIM_FORWARD | PIM_CENTRED | PIM_MAGNITUDE | PIM_DISPLAY_SCALE);
+    const Buffer picture, middle(CoreBufChild2d(picture, left, top, size, size));
+    CoreBufCopy(spectrum, middle);
+    save(picture, directory + "/spectrum.png");
+}
+
 } // namespace
 
 int main(int count, char **arguments)
@@ -36,4 +48,5 @@ int main(int count, char **arguments)
     save(scene, directory + "/scene.png");
 
     showEqualisation(scene, directory);
+    showSpectrum(scene, directory);
 }

@@ -330,6 +330,45 @@ void PimRankUnpack(struct CallObject *call);
  * lowest: the neighbours counter-clockwise, beginning with the right one, and then the pixel itself. */
 void PimConnectMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
 void PimConnectMapUnpack(struct CallObject *call);
+/* --- Frequency transforms ------------------------------------------------------------------------------------------
+ *
+ * A spectrum tells how strong each frequency is: element (u, v) is that one with u periods along the rows and v along
+ * the columns. It is complex: one image holds the real parts, a second one the imaginary parts.
+ *
+ * Spectra are float images, or signed 32-bit ones that hold 512 times the value for images of up to 8 bits, 128 times
+ * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 64 x 64 pixels comes back as it was, one of 256 x
+ * 256 within one level, larger ones lose more. Through a float spectrum 8- and 16-bit images of any size come back.
+ */
+
+/* What PimTransform does: */
+#define PIM_FFT 1u              /* the Fourier transform, the default; both sides must be powers of two */
+#define PIM_DCT 2u              /* the cosine transform of every block of 8 x 8 pixels */
+#define PIM_FFT_SIGNED_PHASE 4u /* as PIM_FFT, but phases lie from -180 to 180 degrees, not from -90 to 270 */
+
+/* In which direction: */
+#define PIM_FORWARD 0x1u /* from pixels to frequencies, the default */
+#define PIM_INVERSE 0x4u /* and back */
+
+/* The spectrum is divided by the number of elements that it sums up. Without this word the way back does that: so both
+ * ways have it, or neither. Integer spectra need it. PIM_DCT is orthonormal with it; without it coefficients are 8 times
+ * as large. */
+#define PIM_NORMALIZED 0x2u
+
+/* These may be added to the Fourier transform: */
+#define PIM_ALONG_ROWS 0x10u     /* each row for itself */
+#define PIM_ALONG_COLUMNS 0x20u  /* each column for itself */
+#define PIM_CENTRED 0x80u        /* frequency (0, 0) lies at (width / 2 - 1, height / 2 - 1) of the spectrum */
+#define PIM_MAGNITUDE 0x100u     /* the first image of the spectrum holds magnitudes, */
+#define PIM_PHASE 0x200u         /* the second one phases in degrees; the way back takes both or neither */
+#define PIM_DISPLAY_SCALE 0x400u /* with PIM_MAGNITUDE: their logarithms, from 0 to 255 */
+
+/* The first image of source and destination holds the real parts, the second one the imaginary parts. It may be 0: in
+ * source2 where an image is transformed, in destination2 where only the real part of the way back is wanted. PIM_DCT
+ * uses the first ones alone. With only one of PIM_MAGNITUDE and PIM_PHASE, the other image of the spectrum may be 0, or
+ * gets its part of the complex numbers. A source of one band serves each band of destinations that have three. */
+void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
+                  CoreIdentifier destination2, uint32_t transform, uint32_t control);
+void PimTransformUnpack(struct CallObject *call);
 
 /* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
 

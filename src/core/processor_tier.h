@@ -9,7 +9,12 @@
 namespace pelx {
 
 // The values are those that `LastSimdPath` takes.
-enum class Tier : std::int32_t { Portable = 0, Mmx = 0x17, Extended = 0x18 }; // Extended: extended MMX and SSE
+enum class Tier : std::int32_t {
+    Portable = 0,
+    Mmx = 0x17,
+    Extended = 0x18, // extended MMX and SSE
+    Plain = 1000     // as Portable, but transforms note it
+};
 
 // What the rules of the families ask about the pieces of one operation.
 struct OperandFacts {

@@ -11,6 +11,7 @@
 #include "layers/multiple_operand_layers.h"
 #include "layers/recursive_filter_layers.h"
 #include "layers/segmentation_layers.h"
+#include "layers/transform_layers.h"
 #include "layers/translation_layer.h"
 
 #include <algorithm>
@@ -32,6 +33,7 @@ constexpr bool (*servers[])(const CallObject &) = {
     serveMultipleOperandRecord,
     serveRecursiveFilterRecord,
     serveSegmentationRecord,
+    serveTransformRecord,
     serveTranslationRecord,
 };
 
