@@ -370,6 +370,24 @@ void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier
                   CoreIdentifier destination2, uint32_t transform, uint32_t control);
 void PimTransformUnpack(struct CallObject *call);
 
+/* --- Rotation and warps: every pixel of the destination comes from somewhere in the source ------------------------
+ *
+ * The mode is PIM_NEAREST, which is the default, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels and those between
+ * two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones are clamped. What
+ * comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count, too, unless
+ * PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
+ */
+
+/* How PimWarp is told where a pixel comes from: by two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large
+ * as the destination. Entry (x, y) of `tableX` is the column, that of `tableY` the row from which the destination's
+ * pixel (x, y) comes. Both have signed 16-bit entries, or both signed 32-bit ones. */
+#define PIM_TABLES 0x400000u                         /* whole pixels */
+#define PIM_FIXED_TABLES(bits) (0x404000u | (bits)) /* in steps of 1/2, 1/4, ...: so many bits are fractions, up to 31 */
+
+void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier tableX, CoreIdentifier tableY,
+             uint32_t warp, uint32_t mode);
+void PimWarpUnpack(struct CallObject *call);
+
 /* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
 
 /* Which pixels touch. */

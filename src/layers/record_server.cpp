@@ -5,6 +5,7 @@
 #include "layers/arithmetic_layers.h"
 #include "layers/convolution_layers.h"
 #include "layers/frame_layers.h"
+#include "layers/geometry_layers.h"
 #include "layers/label_across_pieces.h"
 #include "layers/measurement_layers.h"
 #include "layers/morphology_layers.h"
@@ -28,6 +29,7 @@ constexpr bool (*servers[])(const CallObject &) = {
     serveArithmeticRecord,
     serveConvolutionRecord,
     serveFrameRecord,
+    serveGeometryRecord,
     serveLabelRecord,
     serveMeasurementRecord,
     serveMultipleOperandRecord,

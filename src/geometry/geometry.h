@@ -1,0 +1,17 @@
+// The kernels that move pixels to other places: each finds, for every pixel of the destination, where it comes from in
+// the source, and takes the value there.
+//
+// Around a source piece lie pixels that are read, too, as its `around` tells. With the bit 0x80 in the interpolation
+// word the destination becomes 0 first; pixels that find nothing in the source stay as they are.
+#pragma once
+
+#include "core/host_buffer.h"
+
+namespace pelx::pim {
+
+// By tables of signed 16- or 32-bit numbers: entry (x, y) of both tells where the destination's pixel (x, y) comes
+// from.
+void DispatchLutWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &tableX,
+                     const HostBuffer &tableY, std::int32_t warpMode, std::int32_t interpolationMode);
+
+} // namespace pelx::pim

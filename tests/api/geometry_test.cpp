@@ -1,0 +1,154 @@
+// PimWarp: where each pixel comes from, how it is interpolated, and what is refused.
+#include "support/warp_check.h"
+
+#include "core/system.h"
+#include "core/thread_context.h"
+
+#include <pelxim/pelxim.h>
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+using test::Image;
+using test::Value;
+
+// A pair of tables that tell positions in steps of 2^-bits.
+struct Tables {
+    Tables(std::uint32_t type, test::Size size, int bits,
+           const std::function<test::Warp::Position(std::int32_t, std::int32_t)> &position)
+        : x(test::OnSystem{CORE_HOST_SYSTEM}, type, size.width, size.height, CORE_LOOK_UP_TABLE),
+          y(test::OnSystem{CORE_HOST_SYSTEM}, type, size.width, size.height, CORE_LOOK_UP_TABLE),
+          word(bits == 0 ? PIM_TABLES : PIM_FIXED_TABLES(static_cast<std::uint32_t>(bits)))
+    {
+        test::Picture columns = x.get(), rows = y.get();
+        for (std::int32_t row = 0; row < size.height; ++row)
+            for (std::int32_t column = 0; column < size.width; ++column) {
+                const auto [atX, atY] = position(column, row);
+                columns.at(column, row) = std::floor(std::ldexp(atX, bits));
+                rows.at(column, row) = std::floor(std::ldexp(atY, bits));
+            }
+        x.put(columns);
+        y.put(rows);
+    }
+
+    Image x, y;
+    std::uint32_t word;
+};
+
+TEST(WarpByTables, TakesPixelsFromWhereTheTablesSay)
+{
+    const struct {
+        std::uint32_t type;
+        int bits;
+    } cases[] = {{CORE_SIGNED_16, 0}, {CORE_SIGNED_16, 4}, {CORE_SIGNED_32, 14}, {CORE_SIGNED_32, 25}};
+    for (const auto &[type, bits] : cases) {
+        // A lens that bulges, wider than a run; whole positions are rounded down.
+        const test::Size size{264, 6};
+        const auto lens = [](std::int32_t x, std::int32_t y) -> test::Warp::Position {
+            const Value dx = x - 20, dy = y - 3;
+            const Value grows = 0.9L + 0.001L * (dx * dx / 64 + dy * dy);
+            return {20 + dx * grows, 3 + dy * grows};
+        };
+        const auto stored = [&, steps = bits](std::int32_t x, std::int32_t y) -> test::Warp::Position {
+            const auto at = lens(x, y);
+            return {std::ldexp(std::floor(std::ldexp(at.x, steps)), -steps),
+                    std::ldexp(std::floor(std::ldexp(at.y, steps)), -steps)};
+        };
+        const Tables tables(type, size, bits, lens);
+        test::check({"tables with " + std::to_string(bits) + " bits of " + test::nameOf(type),
+                     {60, 9},
+                     size,
+                     [&](CoreIdentifier source, CoreIdentifier destination, std::uint32_t mode) {
+                         PimWarp(source, destination, tables.x, tables.y, tables.word, mode);
+                     },
+                     stored});
+    }
+}
+
+// One row of positions, along which the source holds 10 20 30 40 in both of its rows.
+TEST(WarpByTables, RoundsHalvesAndKeepsLargeEntriesApart)
+{
+    const struct {
+        std::uint32_t image, table, word, mode;
+        std::vector<Value> columns, expected;
+    } cases[] = {
+        // Halves go to the right, below 0, too; 7 stays.
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, PIM_FIXED_TABLES(2), PIM_NEAREST, {6, -2, -3, 13, 14}, {30, 10, 7, 40, 7}},
+        {CORE_FLOAT_32, CORE_SIGNED_32, PIM_FIXED_TABLES(2), PIM_NEAREST, {6, -2, -3, 13, 14}, {30, 10, 7, 40, 7}},
+        // Without fractions every mode takes whole pixels; the bit 0x20 of the word counts for nothing.
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, PIM_TABLES, PIM_BICUBIC, {0, 3, 4, -1, 1}, {10, 40, 7, 7, 20}},
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, PIM_FIXED_TABLES(32 + 1), PIM_NEAREST, {0, 2, 4, 6, 8}, {10, 20, 30, 40, 7}},
+        // Between two pixels halves are rounded up, in 32-bit images away from 0.
+        {CORE_SIGNED_8,
+         CORE_SIGNED_16,
+         PIM_FIXED_TABLES(8),
+         PIM_BILINEAR,
+         {13, 256, 640, 768, 895},
+         {11, 20, 35, 40, 40}},
+        // The largest entries, whose halves pass 32 bits.
+        {CORE_UNSIGNED_16,
+         CORE_SIGNED_32,
+         PIM_FIXED_TABLES(31),
+         PIM_NEAREST,
+         {0, 1073741823, 1073741824, 2147483647, -2147483648.0L},
+         {10, 10, 20, 20, 7}},
+        {CORE_UNSIGNED_16,
+         CORE_SIGNED_32,
+         PIM_FIXED_TABLES(31),
+         PIM_BILINEAR,
+         {0, 1073741823, 1073741824, 2147483647, -2147483648.0L},
+         {10, 15, 15, 20, 7}},
+        {CORE_SIGNED_32,
+         CORE_SIGNED_32,
+         PIM_FIXED_TABLES(30),
+         PIM_BICUBIC,
+         {0, 1073741823, 1073741824, 2147483647, -2147483648.0L},
+         {10, 20, 20, 30, 7}},
+    };
+    for (const auto &test : cases) {
+        const Image source(test.image, 4, 2, {10, 20, 30, 40, 10, 20, 30, 40}),
+            result(test.image, 5, 1, {7, 7, 7, 7, 7});
+        const Image x(test.table, 5, 1, test.columns, CORE_LOOK_UP_TABLE);
+        const Image y(test.table, 5, 1, {0, 0, 0, 0, 0}, CORE_LOOK_UP_TABLE);
+        PimWarp(source, result, x, y, test.word, test.mode);
+        EXPECT_EQ(result.pixels(), test.expected) << test::nameOf(test.image) << ", word " << test.word;
+    }
+}
+
+TEST(WarpByTables, SaysWhatIsWrong)
+{
+    const Image source(CORE_UNSIGNED_8, 4, 4), result(CORE_UNSIGNED_8, 4, 3, std::vector<Value>(12, 9));
+    const auto table = [](std::uint32_t type, std::int32_t width, std::int32_t height) {
+        return Image(test::OnSystem{CORE_HOST_SYSTEM}, type, width, height, CORE_LOOK_UP_TABLE);
+    };
+    const Image good = table(CORE_SIGNED_16, 4, 3), wide = table(CORE_SIGNED_16, 5, 3);
+    const Image high = table(CORE_SIGNED_16, 4, 4), deep = table(CORE_SIGNED_32, 4, 3),
+                odd = table(CORE_UNSIGNED_16, 4, 3);
+    const struct {
+        const Image &x, &y;
+        std::uint32_t word, mode;
+        std::int32_t number, subNumber;
+    } cases[] = {
+        {good, good, 0x300000, PIM_NEAREST, 45, 8},
+        {good, good, PIM_TABLES | 8, PIM_NEAREST, 45, 8},
+        {good, good, PIM_TABLES, PIM_BEST, 37, 6},
+        {good, good, PIM_TABLES, PIM_NEAREST | PIM_CLEAR_OUTSIDE | PIM_INSIDE, 37, 6},
+        {good, wide, PIM_TABLES, PIM_NEAREST, 45, 2},
+        {high, good, PIM_TABLES, PIM_NEAREST, 45, 3},
+        {good, deep, PIM_TABLES, PIM_NEAREST, 45, 6},
+        {odd, odd, PIM_TABLES, PIM_NEAREST, 45, 6},
+    };
+    for (const auto &test : cases) {
+        PimWarp(source, result, test.x, test.y, test.word, test.mode);
+        CoreError error;
+        CoreGetError(&error);
+        EXPECT_EQ(error.number, test.number) << error.text;
+        EXPECT_EQ(error.subNumber, test.subNumber) << error.text;
+    }
+    EXPECT_EQ(result.pixels(), std::vector<Value>(12, 9));
+}
+
+} // namespace
