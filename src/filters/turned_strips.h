@@ -14,6 +14,10 @@ struct Lines {
     std::int32_t count, length;
 };
 
+enum class Axis : std::uint8_t { Rows, Columns };
+
+constexpr std::int32_t StripWidth = 256;
+
 // Moves each pixel (x, y) of a block to (y, x). The vectors are worth it: a plain loop takes six times as long.
 template <class T, std::size_t... K>
 void turnBlock(PixelRows<T> to, PixelRows<T> from, std::int32_t x, std::int32_t y, std::index_sequence<K...>)
@@ -59,26 +63,35 @@ void turn(const HostBuffer &to, const HostBuffer &from)
                 turnAt(x, y);
 }
 
-// Runs filter(result, source, lines) over all columns.
+// Runs filter(to, from, lines) over all rows or columns of a piece, a strip of them at a time, in which they are
+// columns. The result may be the source.
 template <class Out, class In, class Filter>
-void alongColumns(const HostBuffer &result, const HostBuffer &source, const Filter &filter)
+void along(Axis axis, const HostBuffer &result, const HostBuffer &source, const Filter &filter)
 {
-    filter(rowsOf<Out>(result), rowsOf<In>(source), Lines{source.sizeX, source.sizeY});
+    const bool rows = axis == Axis::Rows;
+    const std::int32_t lines = rows ? source.sizeY : source.sizeX, length = rows ? source.sizeX : source.sizeY;
+    const WorkPiece from = makeWorkPiece(*source.system, StripWidth, length, source.type);
+    const WorkPiece to = makeWorkPiece(*source.system, StripWidth, length, result.type);
+    for (std::int32_t first = 0; first < lines; first += StripWidth) {
+        const std::int32_t count = std::min(StripWidth, lines - first);
+        const auto stripOf = [=](const HostBuffer &image) {
+            return rows ? image.part(0, first, length, count) : image.part(first, 0, count, length);
+        };
+        const HostBuffer given = from.piece.part(0, 0, count, length), found = to.piece.part(0, 0, count, length);
+        rows ? turn<In>(given, stripOf(source)) : copyPixels(given, stripOf(source));
+        filter(rowsOf<Out>(found), rowsOf<In>(given), Lines{count, length});
+        rows ? turn<Out>(stripOf(result), found) : copyPixels(stripOf(result), found);
+    }
 }
-
-// The same over all rows. The result may be the source.
 template <class Out, class In, class Filter>
 void alongRows(const HostBuffer &result, const HostBuffer &source, const Filter &filter)
 {
-    constexpr std::int32_t strip = 64; // rows
-    const WorkPiece from = makeWorkPiece(*source.system, strip, source.sizeX, source.type);
-    const WorkPiece to = makeWorkPiece(*source.system, strip, source.sizeX, result.type);
-    for (std::int32_t y = 0; y < source.sizeY; y += strip) {
-        const std::int32_t rows = std::min(strip, source.sizeY - y);
-        turn<In>(from.piece, source.part(0, y, source.sizeX, rows));
-        alongColumns<Out, In>(to.piece, from.piece, filter);
-        turn<Out>(result.part(0, y, source.sizeX, rows), to.piece.part(0, 0, rows, source.sizeX));
-    }
+    along<Out, In>(Axis::Rows, result, source, filter);
+}
+template <class Out, class In, class Filter>
+void alongColumns(const HostBuffer &result, const HostBuffer &source, const Filter &filter)
+{
+    along<Out, In>(Axis::Columns, result, source, filter);
 }
 
 } // namespace pelx::pim
