@@ -284,6 +284,31 @@ void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double disp
                   uint32_t mode);
 void PimTranslateUnpack(struct CallObject *call);
 
+/* --- Edges: how much an image changes, and in which direction ----------------------------------------------------- */
+
+/* How PimEdgeDetect finds angles and magnitudes: one word for each. PIM_DEFAULT stands for both fast ones, and a word of
+ * one sort alone for both of that sort. */
+#define PIM_FAST_ANGLE 0x4u       /* within a degree */
+#define PIM_EXACT_ANGLE 0x10u     /* the nearest unit, or the one beside it */
+#define PIM_FAST_MAGNITUDE 0x8u   /* half the sum of both differences, as PIM_SOBEL */
+#define PIM_EXACT_MAGNITUDE 0x40u /* the length of the gradient: the root of the sum of their squares */
+
+#define PIM_MARK_NO_EDGE 0x80u /* may be added: see the threshold */
+
+/* Finds the edges of the source with PIM_SOBEL, the only kernel, to which PIM_INSIDE or PIM_ANY_BORDER may be added.
+ * Either result may be 0. Magnitudes are rounded and clamped to their image's type.
+ *
+ * An angle tells where the image gets brighter: 0 is to the right, a quarter turn is up. A turn has 256 units in 8-bit
+ * images, 65536 in 16-bit and 2^32 in 32-bit ones, which signed images count from minus half a turn; float images hold
+ * degrees from 0 to 360.
+ *
+ * Angles of edges whose magnitude is below the threshold mean nothing. With PIM_MARK_NO_EDGE they hold the highest value
+ * of their type, which no edge has then, and so do pixels that PIM_INSIDE leaves out; else they hold whatever is
+ * fastest. With a threshold of 0 or less every pixel is an edge. */
+void PimEdgeDetect(CoreIdentifier source, CoreIdentifier magnitude, CoreIdentifier angle, uint32_t kernel,
+                   uint32_t control, int32_t threshold);
+void PimEdgeDetectUnpack(struct CallObject *call);
+
 /* --- Morphology and rank filters: every pixel becomes one of those around it ----------------------------------------
  */
 
@@ -330,6 +355,7 @@ void PimRankUnpack(struct CallObject *call);
  * lowest: the neighbours counter-clockwise, beginning with the right one, and then the pixel itself. */
 void PimConnectMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table);
 void PimConnectMapUnpack(struct CallObject *call);
+
 /* --- Frequency transforms ------------------------------------------------------------------------------------------
  *
  * A spectrum tells how strong each frequency is: element (u, v) is that one with u periods along the rows and v along

@@ -4,6 +4,7 @@
 #include "core/buffer_operations.h"
 #include "layers/arithmetic_layers.h"
 #include "layers/convolution_layers.h"
+#include "layers/edge_layer.h"
 #include "layers/frame_layers.h"
 #include "layers/geometry_layers.h"
 #include "layers/label_across_pieces.h"
@@ -28,10 +29,12 @@ constexpr std::uint32_t PublicArithmetic = 0x800822;
 constexpr bool (*servers[])(const CallObject &) = {
     serveArithmeticRecord,
     serveConvolutionRecord,
+    serveEdgeRecord,
     serveFrameRecord,
     serveGeometryRecord,
     serveLabelRecord,
     serveMeasurementRecord,
+    serveMorphologyRecord,
     serveMultipleOperandRecord,
     serveRecursiveFilterRecord,
     serveSegmentationRecord,
@@ -43,8 +46,6 @@ constexpr bool (*servers[])(const CallObject &) = {
 
 void ServeKernelRecord(const CallObject &record)
 {
-    if (serveMorphologyRecord(record))
-        return;
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
     else if (std::ranges::none_of(servers, [&](auto serves) { return serves(record); }))

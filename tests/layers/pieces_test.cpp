@@ -145,6 +145,8 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     for (const std::uint32_t word : {PIM_CONST_SUB, PIM_CONST_DIV})
         bothWays([&](CoreIdentifier to) { PimArith(200, there, to, word); });
     bothWays([&](CoreIdentifier to) { PimLabel(here, to, PIM_FOUR_NEIGHBOURS); });
+    bothWays([&](CoreIdentifier to) { PimEdgeDetect(here, to, 0, PIM_SOBEL, PIM_EXACT_MAGNITUDE, 0); });
+    bothWays([&](CoreIdentifier to) { PimEdgeDetect(there, 0, to, PIM_SOBEL | PIM_INSIDE, PIM_DEFAULT, 50); });
 }
 
 TEST(AnotherSystem, MeasuresImagesOfBoth)

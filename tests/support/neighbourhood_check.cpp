@@ -23,10 +23,10 @@ Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t heigh
     return picture;
 }
 
-// Where the destination lies: in an image of its own, or in the source's, so far right of it and below.
+// Which of the results lies in the source's memory (1 or 2, 0: none), and how far right of it and below.
 struct Memory {
     const char *name;
-    bool shared;
+    int shared;
     std::int32_t beside;
 };
 
@@ -39,37 +39,59 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
         return image;
     };
     const auto source = parentOf(operation.sourceType);
-    const auto other = memory.shared ? nullptr : parentOf(operation.destinationType);
-    const Image &destination = memory.shared ? *source : *other;
-    const Picture before = source->get();
-    Picture expected = destination.get();
+    const auto other = memory.shared == 1 ? nullptr : parentOf(operation.destinationType);
+    const auto third = !operation.second || memory.shared == 2 ? nullptr : parentOf(operation.second->type);
+    const Image &destination = memory.shared == 1 ? *source : *other;
+    const Image &second = third != nullptr ? *third : *source;
+    const Picture before = source->get(), destinationBefore = destination.get(), secondBefore = second.get();
 
-    operation.run(Image(*source, place.left, place.top, width, height),
-                  Image(destination, place.left + memory.beside, place.top + memory.beside, width, height));
+    const Image from(*source, place.left, place.top, width, height);
+    const auto viewOf = [&](const Image &image, int number) {
+        const std::int32_t beside = memory.shared == number ? memory.beside : 0;
+        return std::make_unique<Image>(image, place.left + beside, place.top + beside, width, height);
+    };
+    if (operation.second)
+        operation.second->run(from, *viewOf(destination, 1), *viewOf(second, 2));
+    else
+        operation.run(from, *viewOf(destination, 1));
     CoreError error;
     ASSERT_EQ(CoreGetError(&error), 0) << error.text;
 
-    const bool inside = operation.overscan == CORE_OVERSCAN_NONE;
-    const Place unread = operation.alone ? place : Place{};
-    for (std::int32_t y = inside ? operation.reach.top : 0; y < height - (inside ? operation.reach.bottom : 0); ++y)
-        for (std::int32_t x = inside ? operation.reach.left : 0; x < width - (inside ? operation.reach.right : 0); ++x)
-            expected.at(x + place.left + memory.beside, y + place.top + memory.beside) =
-                operation.expected([&](std::int32_t dx, std::int32_t dy) {
-                    const std::int32_t atX = x + place.left + dx, atY = y + place.top + dy;
-                    const std::int32_t nearX = std::clamp(atX, unread.left, before.width - 1 - unread.right);
-                    const std::int32_t nearY = std::clamp(atY, unread.top, before.height - 1 - unread.bottom);
-                    return operation.overscan == CORE_OVERSCAN_CONSTANT && (nearX != atX || nearY != atY)
+    // Whether a pixel of that result is right: isRight(value, neighbours) judges those that are computed.
+    const auto compare = [&](const Image &image, const Picture &old, int number, const auto &isRight) {
+        const std::int32_t beside = memory.shared == number ? memory.beside : 0;
+        const Place unread = operation.alone ? place : Place{};
+        const bool inside = operation.overscan == CORE_OVERSCAN_NONE;
+        const auto &[left, top, right, bottom] = operation.reach;
+        const Picture result = image.get();
+        for (std::int32_t atY = 0; atY < result.height; ++atY)
+            for (std::int32_t atX = 0; atX < result.width; ++atX) {
+                const std::int32_t x = atX - place.left - beside, y = atY - place.top - beside;
+                const bool computed = x >= (inside ? left : 0) && x < width - (inside ? right : 0) &&
+                                      y >= (inside ? top : 0) && y < height - (inside ? bottom : 0);
+                const auto neighbour = [&](std::int32_t dx, std::int32_t dy) {
+                    const std::int32_t farX = x + place.left + dx, farY = y + place.top + dy;
+                    const std::int32_t nearX = std::clamp(farX, unread.left, before.width - 1 - unread.right);
+                    const std::int32_t nearY = std::clamp(farY, unread.top, before.height - 1 - unread.bottom);
+                    return operation.overscan == CORE_OVERSCAN_CONSTANT && (nearX != farX || nearY != farY)
                                ? wrapTo(operation.sourceType, operation.overscanValue)
                                : before.at(nearX, nearY);
-                });
-    const Picture result = destination.get();
-    for (std::int32_t y = 0; y < result.height; ++y)
-        for (std::int32_t x = 0; x < result.width; ++x) {
-            const Value is = result.at(x, y), must = expected.at(x, y);
-            ASSERT_TRUE(is == must || (std::isnan(is) && std::isnan(must)))
-                << "pixel (" << x - place.left - memory.beside << ", " << y - place.top - memory.beside << ") is " << is
-                << " instead of " << must;
-        }
+                };
+                const Value is = result.at(atX, atY);
+                if (computed)
+                    ASSERT_TRUE(isRight(is, neighbour)) << "pixel (" << x << ", " << y << ") of result " << number;
+                else
+                    ASSERT_EQ(is, old.at(atX, atY)) << "pixel (" << x << ", " << y << ") of result " << number;
+            }
+    };
+    compare(destination, destinationBefore, 1, [&](Value is, const Neighbours &pixel) {
+        const Value must = operation.expected(pixel);
+        const bool right = is == must || (std::isnan(is) && std::isnan(must));
+        EXPECT_TRUE(right) << is << " instead of " << must;
+        return right;
+    });
+    if (operation.second && !testing::Test::HasFatalFailure())
+        compare(second, secondBefore, 2, operation.second->isRight);
 }
 
 } // namespace
@@ -80,11 +102,16 @@ void check(const NeighbourhoodOperation &operation, std::int32_t width, std::int
     const Place places[] = {{"a whole image", 0, 0, 0, 0},
                             {"a view at a corner", 0, top / 2 + 1, right + 1, 0},
                             {"a view in the middle", left + 2, top, right + 1, bottom + 1}};
-    constexpr Memory memories[] = {{"", false, 0}, {", in place", true, 0}, {", beside its destination", true, 1}};
+    constexpr Memory memories[] = {{"", 0, 0},
+                                   {", in place", 1, 0},
+                                   {", beside its destination", 1, 1},
+                                   {", in place of the second", 2, 0},
+                                   {", beside the second", 2, 1}};
     std::mt19937 random(1);
     for (const Place &place : places)
         for (const Memory &memory : memories) {
-            if ((memory.shared && operation.sourceType != operation.destinationType) ||
+            if ((memory.shared == 1 && operation.sourceType != operation.destinationType) ||
+                (memory.shared == 2 && !(operation.second && operation.sourceType == operation.second->type)) ||
                 memory.beside > std::min(place.right, place.bottom))
                 continue;
             SCOPED_TRACE(operation.name + ", " + nameOf(operation.destinationType) + " <- " +

@@ -5,9 +5,13 @@
 #include "support/image.h"
 
 #include <functional>
+#include <optional>
 #include <string>
 
 namespace test {
+
+// Tells the source's pixel at a distance from the one that is computed.
+using Neighbours = std::function<Value(std::int32_t, std::int32_t)>;
 
 struct NeighbourhoodOperation {
     std::string name; // for failure messages
@@ -19,10 +23,18 @@ struct NeighbourhoodOperation {
 
     std::function<void(CoreIdentifier source, CoreIdentifier destination)> run;
 
-    // What a pixel must hold; `pixel` tells the source's one at a distance from it.
-    std::function<Value(const std::function<Value(std::int32_t, std::int32_t)> &pixel)> expected;
+    // What a pixel must hold.
+    std::function<Value(const Neighbours &pixel)> expected;
 
     bool alone = false; // a view ends like an image: nothing around it is read
+
+    // The second result, if there is one. It has a `run` of its own, which is called in place of the other.
+    struct Second {
+        std::uint32_t type;
+        std::function<void(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier second)> run;
+        std::function<bool(Value is, const Neighbours &pixel)> isRight;
+    };
+    std::optional<Second> second = {};
 };
 
 // Runs the operation on images of that size. Pixels beside the destination must keep their values, and so must the

@@ -1,0 +1,23 @@
+// Speed of PimEdgeDetect.
+#include "bench.h"
+
+namespace {
+
+bool edges(const char *name, bool withAngles, std::uint32_t control, double limit)
+{
+    static const CoreIdentifier source = bench::randomImage(), magnitudes = bench::randomImage(),
+                                angles = bench::randomImage();
+    return bench::inCopies(
+        name, limit, [=] { PimEdgeDetect(source, magnitudes, withAngles ? angles : 0, PIM_SOBEL, control, 100); });
+}
+
+constexpr std::uint32_t BothExact = PIM_EXACT_ANGLE | PIM_EXACT_MAGNITUDE;
+
+const bool registered[] = {
+    edges("edges: exact magnitude", false, BothExact, 26),
+    edges("edges: fast", true, PIM_DEFAULT, 50),
+    edges("edges: exact", true, BothExact, 65),
+    edges("edges: exact, marked", true, BothExact | PIM_MARK_NO_EDGE, 160),
+};
+
+} // namespace

@@ -1,0 +1,163 @@
+// The angles of edges.
+#include "filters/edge_angles.h"
+
+#include "filters/arctangent.h"
+
+#include <array>
+#include <bit>
+
+namespace pelx::pim {
+
+namespace {
+
+// --- Tables of the fast angles: what belongs to the ratio i / 128 of both components, and behind that what is left to
+// a quarter turn ---
+
+constexpr std::int32_t RatioSteps = 128, SecondHalf = RatioSteps + 1;
+
+template <class T>
+constexpr std::array<T, 2 * SecondHalf> arctangents(double turn)
+{
+    std::array<T, 2 * SecondHalf> table{};
+    for (int i = 0; i <= RatioSteps; ++i) {
+        const double angle = __builtin_atan(i / 128.0);
+        table[static_cast<std::size_t>(i)] = static_cast<T>(angle * turn / (2 * std::numbers::pi) + 0.5);
+        table[static_cast<std::size_t>(SecondHalf + i)] =
+            static_cast<T>((std::numbers::pi / 2 - angle) * turn / (2 * std::numbers::pi) + 0.5);
+    }
+    return table;
+}
+constexpr auto ArctanTable8 = arctangents<std::uint8_t>(255);
+constexpr auto ArctanTable16 = arctangents<std::uint16_t>(65536);
+
+constexpr auto ReciprocalTable16 = [] {
+    std::array<std::uint32_t, 256> table{};
+    for (std::uint32_t i = 1; i < table.size(); ++i)
+        table[i] = (65536 + i / 2) / i;
+    return table;
+}();
+
+// --- The extended tier: an odd polynomial for the arctangent of 0 .. 1. Its results depend on the order of the steps.
+// ---
+
+constexpr float fromBits(std::uint32_t bits) { return std::bit_cast<float>(bits); }
+
+struct In8Bits {
+    static constexpr float HalfTurn = 128;
+    static float arctangent(float t)
+    {
+        const float t2 = t * t, t3 = t * t2, t5 = t3 * t2;
+        return (t * fromBits(0x422251E7) + t3 * fromBits(0xC13E89AF)) + t5 * fromBits(0x40587C9A);
+    }
+};
+
+struct In16Bits {
+    static constexpr float HalfTurn = 32768;
+    static float arctangent(float t)
+    {
+        const float t2 = t * t, t3 = t * t2, t5 = t3 * t2, t7 = t5 * t2, t9 = t7 * t2;
+        return (((t * fromBits(0x4622F4A6) + t3 * fromBits(0xC5578487)) + t5 * fromBits(0x44EC940D)) +
+                t7 * fromBits(0xC463523C)) +
+               t9 * fromBits(0x436419CF);
+    }
+};
+
+template <class Unit>
+void approximate(std::uint32_t *angles, const float *gx, const float *gy, std::int32_t count)
+{
+    for (std::int32_t i = 0; i < count; ++i) {
+        const float x = gx[i], y = gy[i], ax = std::fabs(x), ay = std::fabs(y);
+        const float octant = Unit::arctangent(std::min(ax, ay) / std::max(std::max(ax, ay), 1.0f));
+        const float axis = ax < ay ? std::copysign(Unit::HalfTurn / 2, y) : x < 0 ? Unit::HalfTurn : 0.0f;
+        const float angle = axis + std::copysign(octant, ax < ay ? -x * y : x * y);
+        // Beside 1.5 x 2^23 a float has no fractions: the sum is rounded, and its low bits are the integer.
+        angles[i] = std::bit_cast<std::uint32_t>(angle + 12582912.0f);
+    }
+}
+
+// How many units of the portable tier make a degree.
+double unitsPerDegree(PixelType type, bool reserved)
+{
+    switch (depthOf(type)) {
+    case 8: return reserved ? 0.7084 : 0.711112;
+    case 16: return reserved ? 182.042 : 182.044445;
+    default: return isFloat(type) ? 1 : reserved ? 11930464.71 : 11930464.711112;
+    }
+}
+
+} // namespace
+
+void EdgeAngles::operator()(std::uint32_t *angles, const float *x, const float *y, std::int32_t count) const
+{
+    if (tier == Tier::Extended)
+        depthOf(type) == 8 ? approximate<In8Bits>(angles, x, y, count) : approximate<In16Bits>(angles, x, y, count);
+    else if (fast)
+        lookUp(angles, x, y, count);
+    else
+        roundOnce(angles, x, y, count);
+}
+
+// The MMX tier's exact angles: rounded once, over the whole turn.
+void EdgeAngles::roundOnce(std::uint32_t *angles, const float *x, const float *y, std::int32_t count) const
+{
+    const bool fromZero = !isSigned(type); // else from minus half a turn
+    const int turn = (1 << depthOf(type)) - (!reserved ? 0 : fromZero ? 1 : 2);
+    const double unitsPerRadian = turn / (2 * std::numbers::pi);
+    for (std::int32_t i = 0; i < count; ++i) {
+        const double angle = angleOf(x[i], y[i]);
+        const double positive = fromZero && angle < 0 ? angle + 2 * std::numbers::pi : angle;
+        // As above, with 1.5 x 2^52.
+        angles[i] = static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(positive * unitsPerRadian + 0x1.8p52));
+    }
+}
+
+// Its fast ones: without a division.
+void EdgeAngles::lookUp(std::uint32_t *angles, const float *gx, const float *gy, std::int32_t count) const
+{
+    // Where the quadrants begin whose x, whose y, and whose both are below 0.
+    const bool shorter = reserved && isSigned(type);
+    const std::uint32_t turn = 1u << depthOf(type), half = shorter ? turn / 2 - 1 : turn / 2;
+    const std::uint32_t starts[] = {0, half, shorter ? 0 : reserved ? turn - 1 : turn, shorter ? 1 - half : half};
+    for (std::int32_t i = 0; i < count; ++i) {
+        const auto x = static_cast<std::int32_t>(gx[i]), y = static_cast<std::int32_t>(gy[i]);
+        const auto ax = static_cast<std::uint32_t>(std::abs(x)), ay = static_cast<std::uint32_t>(std::abs(y));
+        const std::uint32_t large = std::max(ax, ay), small = std::min(ax, ay);
+        const int shift = 8 + std::bit_width(large | 1); // brings the larger one to 128 .. 255
+        const std::uint32_t ratio = (ReciprocalTable16[(large << 16) >> shift] * ((small << 16) >> shift) + 372) >> 9;
+        const std::uint32_t place = ratio + (ay > ax ? SecondHalf : 0);
+        const std::uint32_t angle = depthOf(type) == 8 ? ArctanTable8[place] : ArctanTable16[place];
+        const std::uint32_t start = starts[(x < 0) + 2 * (y < 0)];
+        angles[i] = (x < 0) == (y < 0) ? start + angle : start - angle;
+    }
+}
+
+// The portable tier rounds the angle within its quadrant.
+void EdgeAngles::operator()(double *angles, const double *gx, const double *gy, std::int32_t count) const
+{
+    const bool whole = !isFloat(type);
+    const double unit = unitsPerDegree(type, reserved);
+    const double half = std::trunc(180 * unit + 0.5);
+    const double turn = reserved && isSigned(type) ? 0 : std::trunc(360 * unit + 0.5);
+    const auto inQuadrant = [=](double x, double y, double angle) {
+        const double start = x < 0 ? half : y < 0 ? turn : 0, rounded = whole ? std::trunc(angle + 0.5) : angle;
+        return (x < 0) == (y < 0) ? start + rounded : start - rounded;
+    };
+    if (!fast) {
+        constexpr double degreesPerRadian = 57.29577951308232;
+        for (std::int32_t i = 0; i < count; ++i)
+            angles[i] = inQuadrant(gx[i], gy[i], angleOf(std::fabs(gx[i]), std::fabs(gy[i])) * degreesPerRadian * unit);
+        return;
+    }
+    const double unitsPerEntry = whole ? std::ldexp(1, depthOf(type) - 16) : 360.0 / 65536;
+    const double rounding = real ? 0.5 : 0;
+    for (std::int32_t i = 0; i < count; ++i) {
+        const double x = std::fabs(gx[i]), y = std::fabs(gy[i]);
+        const double ratio = std::min(x, y) / std::max(std::max(x, y), std::numeric_limits<double>::min()) * RatioSteps;
+        // Not of infinite gradients: there the ratio is no number.
+        const int place = ratio >= 0 ? static_cast<int>(ratio + rounding) : 0;
+        const double angle = ArctanTable16[static_cast<std::size_t>(x > y || y == 0 ? place : SecondHalf + place)];
+        angles[i] = inQuadrant(gx[i], gy[i], angle * unitsPerEntry);
+    }
+}
+
+} // namespace pelx::pim

@@ -1,0 +1,116 @@
+// Edge detection: the choice of the tier, and the way through the runs.
+#include "filters/edge_detection.h"
+
+#include "convolve/predefined_filters.h"
+
+namespace pelx::pim {
+
+namespace {
+
+bool isNarrow(PixelType type) { return depthOf(type) == 8 || depthOf(type) == 16; }
+
+// The types that hold the sums of integer pixels.
+template <class S>
+using SumOf =
+    std::conditional_t<sizeof(S) == 1, std::int16_t, std::conditional_t<sizeof(S) == 2, std::int32_t, std::uint32_t>>;
+
+// The extended tier looks at eight pixels at a time: where no edge is above the limit, all their angles are 0, else
+// none is. The last eight of a row belong together, and those before them to the groups that start at multiples of
+// eight.
+void clearWeakGroups(EdgeRun<float> &run, float limit)
+{
+    const auto clear = [&](std::int32_t first, std::int32_t end) {
+        const float *const group = run.magnitude + first;
+        if (std::all_of(group, group + std::min(EdgeGroup, run.count - first), [=](float m) { return m <= limit; }))
+            std::fill(run.angle + first, run.angle + end, 0u);
+    };
+    const std::int32_t last = std::max(run.count - EdgeGroup, 0);
+    for (std::int32_t first = 0; first < last; first += EdgeGroup)
+        clear(first, std::min(first + EdgeGroup, last));
+    clear(last, run.count);
+}
+
+} // namespace
+
+EdgeDetection::EdgeDetection(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source,
+                             std::int32_t control, std::int32_t threshold)
+    : fastMagnitude_((control & FastMagnitude) != 0), threshold_(threshold)
+{
+    HostBuffer first = magnitude != nullptr ? *magnitude : *angle;
+    const PixelType type = angle != nullptr ? angle->type : first.type;
+    const bool reserved = (control & MarkNoEdge) != 0;
+    const bool narrow = isNarrow(first.type) && isNarrow(type) && isNarrow(source.type);
+
+    first.sizeX = first.wholeSizeX;
+    const HostBuffer *const sources[] = {&source};
+    const Tier tier =
+        chooseTier(first, sources, {.mmxExt = narrow && !reserved, .sse = false, .mmx = narrow && source.depth() == 8},
+                   {.extended = 10, .mmx = 6});
+    const bool real = isFloat(first.type) || isFloat(type) || isFloat(source.type);
+    angles_ = {tier, type, (control & FastAngle) != 0, reserved, real};
+
+    // An exact magnitude counts as the integer that it is rounded to, where it would be written into an image of those.
+    const double rounding = fastMagnitude_ || isFloat(first.type) ? 0 : 0.5;
+    weak_.limit = tier == Tier::Extended ? std::numeric_limits<double>::lowest() : threshold - rounding;
+    weak_.marked = threshold > 0 && (tier == Tier::Portable || (tier == Tier::Mmx && reserved));
+    weak_.reserved = reserved && tier != Tier::Extended;
+}
+
+std::optional<double> EdgeDetection::marker() const
+{
+    return weak_.marked ? std::optional(highestValue(angles_.type)) : std::nullopt;
+}
+
+bool EdgeDetection::leavesPixels() const
+{
+    return angles_.real || (angles_.tier == Tier::Mmx && threshold_ > 0 && !weak_.marked);
+}
+
+void EdgeDetection::operator()(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source) const
+{
+    if (angle == nullptr && fastMagnitude_ && isNarrow(magnitude->type) && isNarrow(source.type))
+        return DispatchGradientFilter(*magnitude, source, 2, 0);
+    if (angles_.tier == Tier::Portable)
+        detect<double>(magnitude, angle, source);
+    else
+        detect<float>(magnitude, angle, source);
+    recordTier(angles_.tier);
+}
+
+template <class Real>
+void EdgeDetection::detect(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source) const
+{
+    EdgeRun<Real> run;
+    for (std::int32_t y = 0; y < source.sizeY; ++y)
+        for (std::int32_t x = 0; x < source.sizeX; x += run.count) {
+            const std::int32_t left = source.sizeX - x;
+            run.count = left < EdgeRunLength + EdgeGroup ? left : EdgeRunLength;
+            visitPixelType(source.type, [&]<class S> {
+                const auto row = [&](std::int32_t at) { return rowsOf<const S>(source).row(at) + x - 1; };
+                if (std::is_floating_point_v<S> || angles_.real)
+                    findGradients<float>(run, row(y - 1), row(y), row(y + 1));
+                else
+                    findGradients<SumOf<S>>(run, row(y - 1), row(y), row(y + 1));
+            });
+            findMagnitudes(run, fastMagnitude_, angles_.real);
+            if (magnitude != nullptr)
+                visitPixelType(magnitude->type,
+                               [&]<class M> { storeMagnitudes(rowsOf<M>(*magnitude).row(y) + x, run); });
+            if (angle == nullptr)
+                continue;
+            angles_(run.angle, run.x, run.y, run.count);
+            if constexpr (std::is_same_v<Real, float>)
+                if (angles_.tier == Tier::Extended && threshold_ > 1)
+                    clearWeakGroups(run, static_cast<float>(threshold_ - 1.0));
+            visitPixelType(angle->type, [&]<class A> { storeAngles(rowsOf<A>(*angle).row(y) + x, run, weak_); });
+        }
+}
+
+void DispatchEdgeDetect(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source, std::int32_t,
+                        std::int32_t control, std::int32_t threshold)
+{
+    if (magnitude != nullptr || angle != nullptr)
+        EdgeDetection(magnitude, angle, source, control, threshold)(magnitude, angle, source);
+}
+
+} // namespace pelx::pim

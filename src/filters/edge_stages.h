@@ -1,0 +1,116 @@
+// The stages of edge detection: what it does with a run of pixels of one row, one plain loop after the other.
+#pragma once
+
+#include "core/pixel_loop.h"
+
+#include <cmath>
+
+namespace pelx::pim {
+
+constexpr std::int32_t EdgeGroup = 8;        // pixels that the extended tier judges together
+constexpr std::int32_t EdgeRunLength = 1024; // the last run of a row may be longer by a part of a group
+
+// What is known of a run. The SIMD tiers compute in single precision, the portable one in doubles.
+template <class Real>
+struct EdgeRun {
+    static constexpr std::size_t Capacity = EdgeRunLength + EdgeGroup;
+    using Angle = std::conditional_t<std::is_same_v<Real, float>, std::uint32_t, double>;
+
+    std::int32_t count;
+    Real x[Capacity], y[Capacity]; // the gradients; y points up
+    Real magnitude[Capacity];
+    Angle angle[Capacity];
+};
+
+// Sobel gradients from three rows, each of which starts one pixel left of the run. Sum holds them exactly; those of
+// 32-bit integers wrap around.
+template <class Sum, class S, class Real>
+void findGradients(EdgeRun<Real> &run, const S *above, const S *here, const S *below)
+{
+    constexpr std::size_t Capacity = EdgeRun<Real>::Capacity + 2;
+    Sum a[Capacity], h[Capacity], b[Capacity];
+    const std::int32_t count = run.count;
+    const auto widen = [=](Sum *wide, const S *pixels) {
+        for (std::int32_t i = 0; i < count + 2; ++i)
+            wide[i] = static_cast<Sum>(pixels[i]);
+    };
+    widen(a, above);
+    widen(h, here);
+    widen(b, below);
+
+    // Opposite pixels first: the sum of one side may be more than a float can hold.
+    Sum x[Capacity], y[Capacity];
+    for (std::int32_t i = 0; i < count; ++i) {
+        x[i] = static_cast<Sum>((a[i + 2] - a[i]) + 2 * (h[i + 2] - h[i]) + (b[i + 2] - b[i]));
+        y[i] = static_cast<Sum>((a[i] - b[i]) + 2 * (a[i + 1] - b[i + 1]) + (a[i + 2] - b[i + 2]));
+    }
+    using Signed = std::conditional_t<std::is_same_v<Sum, std::uint32_t>, std::int32_t, Sum>;
+    for (std::int32_t i = 0; i < count; ++i)
+        run.x[i] = static_cast<Real>(static_cast<Signed>(x[i]));
+    for (std::int32_t i = 0; i < count; ++i)
+        run.y[i] = static_cast<Real>(static_cast<Signed>(y[i]));
+}
+
+// Those of float images have single precision, but are computed from squares that may be larger than a float.
+template <class Real>
+void findMagnitudes(EdgeRun<Real> &run, bool fast, bool single)
+{
+    const std::int32_t count = run.count;
+    if (fast)
+        for (std::int32_t i = 0; i < count; ++i)
+            run.magnitude[i] = (std::fabs(run.x[i]) + std::fabs(run.y[i])) / 2;
+    else
+        for (std::int32_t i = 0; i < count; ++i)
+            run.magnitude[i] = std::sqrt(run.x[i] * run.x[i] + run.y[i] * run.y[i]);
+    if (single)
+        for (std::int32_t i = 0; i < count; ++i)
+            run.magnitude[i] = static_cast<float>(run.magnitude[i]);
+}
+
+// Magnitudes are rounded for integers, and clamped; unsigned 32-bit images take no more than signed ones. One that is
+// no number leaves its pixel.
+template <class M, class Real>
+void storeMagnitudes(M *pixels, const EdgeRun<Real> &run)
+{
+    using Held = std::conditional_t<std::is_same_v<M, std::uint32_t>, std::int32_t, M>;
+    constexpr Conversion conversion = std::is_floating_point_v<M> ? Conversion::Clamp : Conversion::Nearest;
+    const std::int32_t count = run.count;
+#pragma GCC ivdep
+    for (std::int32_t i = 0; i < count; ++i) {
+        const Real magnitude = run.magnitude[i];
+        const M pixel = static_cast<M>(toPixel<conversion, Held>(magnitude));
+        if constexpr (std::is_same_v<Real, float>) // always of integers
+            pixels[i] = pixel;
+        else
+            pixels[i] = magnitude == magnitude ? pixel : pixels[i];
+    }
+}
+
+// What becomes of edges that are weaker than `limit`, and of the highest value of the angles' type.
+struct WeakEdges {
+    double limit;
+    bool marked;   // they hold the highest value, else they keep their pixels
+    bool reserved; // no other angle is that value: the lowest one stands in for it
+};
+
+template <class A, class Real>
+void storeAngles(A *pixels, const EdgeRun<Real> &run, const WeakEdges &weak)
+{
+    constexpr A marker = std::numeric_limits<A>::max();
+    const A substitute = weak.reserved ? std::numeric_limits<A>::lowest() : marker;
+    const auto limit = static_cast<Real>(weak.limit);
+    const bool marked = weak.marked;
+    const std::int32_t count = run.count;
+#pragma GCC ivdep
+    for (std::int32_t i = 0; i < count; ++i) {
+        A angle;
+        if constexpr (std::is_same_v<Real, float>)
+            angle = static_cast<A>(run.angle[i]);
+        else
+            angle = narrowConstant<A>(run.angle[i]);
+        angle = angle == marker ? substitute : angle;
+        pixels[i] = run.magnitude[i] >= limit ? angle : marked ? marker : pixels[i];
+    }
+}
+
+} // namespace pelx::pim
