@@ -25,11 +25,20 @@ CoreIdentifier lensTable(bool columns)
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage();
 const CoreIdentifier columns = lensTable(true), rows = lensTable(false);
 
+// One radian around the lower left corner fills an image.
+void polar(std::uint32_t direction)
+{
+    PimPolarTransform(source, result, 0, bench::Size - 1, 0, bench::Size - 2, 0, 180 / 3.14159265, direction,
+                      PIM_BILINEAR, nullptr, nullptr);
+}
+
 const bool registered[] = {
     bench::inCopies("warp by tables, nearest", 45,
                     [] { PimWarp(source, result, columns, rows, PIM_FIXED_TABLES(3), PIM_NEAREST); }),
     bench::inCopies("warp by tables, bilinear", 78,
                     [] { PimWarp(source, result, columns, rows, PIM_FIXED_TABLES(3), PIM_BILINEAR); }),
+    bench::inCopies("into polar form, bilinear", 88, [] { polar(PIM_TO_POLAR); }),
+    bench::inCopies("from polar form, bilinear", 280, [] { polar(PIM_FROM_POLAR); }),
 };
 
 } // namespace

@@ -414,6 +414,21 @@ void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier t
              uint32_t warp, uint32_t mode);
 void PimWarpUnpack(struct CallObject *call);
 
+/* Unrolls a ring around a centre, or a part of it, into a strip, or rolls such a strip up again. Angles are degrees from
+ * -360 to 360, at most 360 apart, counter-clockwise from the right. Row 0 of the strip lies at the end radius; the
+ * others follow pixel by pixel towards the start radius. Column 0 lies at the start angle; the others follow towards the
+ * end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip.
+ *
+ * `sizeX` and `sizeY`, unless they are null, learn how large a destination must be to hold all: that is all that happens
+ * when the destination is 0. */
+#define PIM_TO_POLAR 0x1u   /* into a strip; the default */
+#define PIM_FROM_POLAR 0x2u /* and back */
+
+void PimPolarTransform(CoreIdentifier source, CoreIdentifier destination, double centreX, double centreY,
+                       double startRadius, double endRadius, double startAngle, double endAngle, uint32_t direction,
+                       uint32_t mode, double *sizeX, double *sizeY);
+void PimPolarTransformUnpack(struct CallObject *call);
+
 /* --- Labels: every connected region of an image gets its own number ---------------------------------------------- */
 
 /* Which pixels touch. */

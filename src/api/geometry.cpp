@@ -1,10 +1,12 @@
-// PimWarp.
+// PimWarp and PimPolarTransform.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
 #include "layers/geometry_layers.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 using namespace pelx;
 using namespace pelx::pim;
@@ -16,8 +18,12 @@ constexpr Failure BadMode{37, 6, "there is no such interpolation mode"};
 constexpr Failure WrongWidth{45, 2, "the tables must be as wide as the destination"};
 constexpr Failure WrongHeight{45, 3, "the tables must be as high as the destination"};
 constexpr Failure WrongTableType{45, 6, "the tables must both have signed 16-bit entries, or both signed 32-bit ones"};
+constexpr Failure NoDirection{45, 8, "the direction must be PIM_TO_POLAR or PIM_FROM_POLAR"};
+constexpr Failure AngleOutOfRange{48, 3, "angles must lie between -360 and 360 degrees"};
+constexpr Failure AnglesTooFarApart{47, 8, "the angles are more than 360 degrees apart"};
 
 constexpr std::uint32_t UsualMode = 0x8000 | PIM_NEAREST;
+constexpr double Degree = std::numbers::pi / 180;
 
 // One way to interpolate, and at most one of the words that may be added.
 bool isMode(std::uint32_t mode)
@@ -38,6 +44,53 @@ void WarpWorker(Identifier source, Identifier destination, Identifier tableX, Id
     BufferObject *const to = CoreBufferFromId(context, destination);
     if (x != nullptr && y != nullptr && from != nullptr && to != nullptr)
         WarpOverPieces(*to, *from, *x, y, static_cast<std::int32_t>(warp), static_cast<std::int32_t>(mode));
+}
+
+// What describes a ring, in the order of the arguments.
+struct Ring {
+    double centreX, centreY, startRadius, endRadius, startAngle, endAngle;
+};
+
+struct Extent {
+    double x, y;
+};
+
+Extent sizeOfStrip(const Ring &ring)
+{
+    return {std::fabs(ring.endAngle - ring.startAngle) * Degree * std::max(ring.startRadius, ring.endRadius),
+            std::fabs(ring.endRadius - ring.startRadius)};
+}
+
+// Of an image that shows the ring from pixel (0, 0) on.
+Extent sizeOfPlane(const Ring &ring)
+{
+    const auto [from, to] = std::minmax({ring.startAngle, ring.endAngle});
+    const auto crosses = [from = from, to = to](double angle) { return from < angle && angle < to; };
+    Extent size{-HUGE_VAL, -HUGE_VAL};
+    for (const double radius : {ring.startRadius, ring.endRadius}) {
+        for (const double angle : {from, to}) {
+            size.x = std::max(size.x, ring.centreX + radius * std::cos(angle * Degree) + 1);
+            size.y = std::max(size.y, ring.centreY - radius * std::sin(angle * Degree) + 1);
+        }
+        if (crosses(0))
+            size.x = std::max(size.x, ring.centreX + radius + 1);
+        if (crosses(270) || crosses(-90))
+            size.y = std::max(size.y, ring.centreY + radius + 1);
+    }
+    return size;
+}
+
+void PolarTransformWorker(Identifier source, Identifier destination, const Ring &ring, std::uint32_t direction,
+                          std::uint32_t mode, ThreadContext &context)
+{
+    if (destination == 0)
+        return; // only the size was asked for
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from != nullptr && to != nullptr)
+        PolarTransformOverPieces(*to, *from, ring.centreX, ring.centreY, ring.startRadius, ring.endRadius,
+                                 ring.startAngle, ring.endAngle, static_cast<std::int32_t>(direction),
+                                 static_cast<std::int32_t>(mode));
 }
 
 } // namespace
@@ -79,4 +132,50 @@ void PimWarpUnpack(CallObject *call)
     }
     WarpWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.identifier(3), warp, mode,
                served.context());
+}
+
+void PimPolarTransform(CoreIdentifier source, CoreIdentifier destination, double centreX, double centreY,
+                       double startRadius, double endRadius, double startAngle, double endAngle, uint32_t direction,
+                       uint32_t mode, double *sizeX, double *sizeY)
+{
+    if (direction == PIM_DEFAULT)
+        direction = PIM_TO_POLAR;
+    if (mode == PIM_DEFAULT)
+        mode = UsualMode;
+    const Ring ring{centreX, centreY, startRadius, endRadius, startAngle, endAngle};
+    const Extent size = (direction & PIM_TO_POLAR) != 0 ? sizeOfStrip(ring) : sizeOfPlane(ring);
+    if (sizeX != nullptr)
+        *sizeX = size.x;
+    if (sizeY != nullptr)
+        *sizeY = size.y;
+
+    if (runDirectly(
+            [&](ThreadContext &context) { PolarTransformWorker(source, destination, ring, direction, mode, context); }))
+        return;
+    CallMessage message("PimPolarTransform", 0x2801405, PimPolarTransformUnpack);
+    source != 0 || destination != 0 ? message.image(source) : message.value(0);
+    destination != 0 ? message.image(destination) : message.value(0);
+    for (const double value : {centreX, centreY, startRadius, endRadius, startAngle, endAngle})
+        message.value(value);
+    message.value(direction).value(mode).run();
+}
+
+void PimPolarTransformUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const Ring ring{served.number(2), served.number(3), served.number(4),
+                    served.number(5), served.number(6), served.number(7)};
+    const std::uint32_t direction = served.word(8), mode = served.word(9);
+    if (served.checking()) {
+        const auto isInRange = [](double angle) { return std::fabs(angle) <= 360; };
+        if (!isMode(mode))
+            return served.refuse(BadMode);
+        if (direction != PIM_TO_POLAR && direction != PIM_FROM_POLAR)
+            return served.refuse(NoDirection);
+        if (!isInRange(ring.startAngle) || !isInRange(ring.endAngle))
+            return served.refuse(AngleOutOfRange);
+        if (!isInRange(ring.startAngle - ring.endAngle))
+            return served.refuse(AnglesTooFarApart);
+    }
+    PolarTransformWorker(served.identifier(0), served.identifier(1), ring, direction, mode, served.context());
 }

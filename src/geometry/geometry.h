@@ -14,4 +14,10 @@ namespace pelx::pim {
 void DispatchLutWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &tableX,
                      const HostBuffer &tableY, std::int32_t warpMode, std::int32_t interpolationMode);
 
+// Into a strip whose rows are circles around the centre, from the end radius on, and whose columns are rays, from the
+// start angle on; or back. Angles are degrees.
+void DispatchPolarTransform(const HostBuffer &destination, const HostBuffer &source, double centreX, double centreY,
+                            double startRadius, double endRadius, double startAngle, double endAngle,
+                            std::int32_t direction, std::int32_t interpolationMode);
+
 } // namespace pelx::pim

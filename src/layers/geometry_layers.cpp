@@ -16,6 +16,8 @@ using Word = std::int32_t;
 
 constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, Word, Word> warpByTables{
     0x2801404, {}, Conversion::Wrap, DispatchLutWarp, {1, 0, 2, 3, 4, 5}};
+constexpr PieceLayer<BufferObject &, BufferObject &, double, double, double, double, double, double, Word, Word>
+    polarTransform{0x2801405, {}, Conversion::Wrap, DispatchPolarTransform, {1, 0, 2, 3, 4, 5, 6, 7, 8, 9}};
 
 // The source as the kernels read it: 1-bit pixels as 0 and 1, and as floats when the destination holds such. Around a
 // view the pixels of its parent count, unless the interpolation word excludes them.
@@ -57,6 +59,16 @@ void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
     });
 }
 
-bool serveGeometryRecord(const CallObject &record) { return serveOneOf(record, warpByTables); }
+void PolarTransformOverPieces(BufferObject &destination, BufferObject &source, double centreX, double centreY,
+                              double startRadius, double endRadius, double startAngle, double endAngle, Word direction,
+                              Word interpolationMode)
+{
+    forEachBand(destination, source, interpolationMode, [&](const HostBuffer &to, const HostBuffer &from) {
+        polarTransform.onPiece(to, from, centreX, centreY, startRadius, endRadius, startAngle, endAngle, direction,
+                               interpolationMode);
+    });
+}
+
+bool serveGeometryRecord(const CallObject &record) { return serveOneOf(record, warpByTables, polarTransform); }
 
 } // namespace pelx::pim
