@@ -86,6 +86,14 @@ void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 
 int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
+/* The lowest and the highest value that the pixels of an image have: at first what their type can hold, in a view as in
+ * its parent. An image whose pixels use 12 of 16 bits has the highest value 4095. Only the colour conversion PimConvert
+ * looks at this range. Integer images cut fractions off. */
+#define CORE_LOWEST 0x2000000u
+#define CORE_HIGHEST 0x4000000u
+
+void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value);
+
 /* --- Kernels and structuring elements ------------------------------------------------------------------------- */
 
 /* How a kernel or a structuring element is applied: */

@@ -161,6 +161,36 @@ void PimShiftUnpack(struct CallObject *call);
 void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode);
 void PimResizeUnpack(struct CallObject *call);
 
+/* --- Colour --------------------------------------------------------------------------------------------------------
+ *
+ * Results are rounded and clamped to the destination's range (CORE_LOWEST and CORE_HIGHEST in <pelx/pelx.h>), and the
+ * source's range tells what stands for full brightness.
+ */
+
+/* Hue, saturation and lightness are fractions of the highest value that a pixel may have, in float images numbers from
+ * 0 to 1. The hue goes round the circle from red over green and blue back to red, in steps of a turn / (highest value +
+ * 1) (1/256 in an 8-bit image). Grey has the hue 0 and the saturation 0. */
+#define PIM_RGB_TO_HSL 1u
+#define PIM_RGB_TO_HSL_APART 0x1001u /* the same, but an error where source and destination are the same image */
+#define PIM_HSL_TO_RGB 3u
+#define PIM_RGB_TO_HUE 5u        /* the hue alone, into the first band */
+#define PIM_RGB_TO_LIGHTNESS 6u  /* the lightness alone, into the first band */
+#define PIM_TO_LIGHTNESS 0x1006u /* the same, also of an image with one band, which stands for all three colours */
+
+#define PIM_RGB_TO_LUMINANCE 2u /* 0.299 red + 0.587 green + 0.114 blue: a grey image, as the eye sees it */
+#define PIM_GREY_TO_RGB 4u      /* three equal bands */
+
+/* Added to the identifier of a buffer of the kind CORE_MATRIX with 3 rows, or 1 for a destination of one band: row k
+ * gives band k of the destination. Its entries are the weights of the source's first three bands and, in a fourth
+ * column, what is added. A source of one band stands for all three. Between integer images of up to 16 bits, a result
+ * can differ by one from the exact sum. */
+#define PIM_MATRIX 0x40000000u
+
+/* Converts the colours of an image. PIM_DEFAULT is PIM_RGB_TO_LUMINANCE from three bands into one, PIM_GREY_TO_RGB from
+ * one into three, else a copy. */
+void PimConvert(CoreIdentifier source, CoreIdentifier destination, uint32_t conversion);
+void PimConvertUnpack(struct CallObject *call);
+
 /* --- Flips, deinterlacing and graphs ------------------------------------------------------------------------------ */
 
 #define PIM_FLIP_TOP_BOTTOM 1u /* the last row comes first */

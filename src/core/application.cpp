@@ -21,12 +21,11 @@ constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring e
 constexpr Failure BadKernelKind{CORE_ERROR_ARGUMENT, 10, "there is no such kind of kernel"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
+constexpr Failure BadLimit{CORE_ERROR_ARGUMENT, 10, "the pixels of the buffer can't hold that limit of their range"};
+constexpr Failure InvertedRange{CORE_ERROR_ARGUMENT, 11, "the lowest value of a range lies above the highest"};
 constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
 constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory for the pixels of a buffer"};
 constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
-
-constexpr std::uint64_t BufferKinds =
-    CORE_IMAGE | CORE_LOOK_UP_TABLE | CORE_KERNEL | CORE_STRUCTURING_ELEMENT | CORE_MATRIX;
 
 // The frame of every function below: one call, whose failed allocations become an error.
 template <class Work>
@@ -204,6 +203,26 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what)
         }
     });
     return answer;
+}
+
+void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value)
+{
+    serve("CoreBufControl", [&](ThreadContext &context) {
+        BufferObject *const object = CoreBufferFromId(context, buffer);
+        if (object == nullptr)
+            return;
+        if (setting != CORE_LOWEST && setting != CORE_HIGHEST)
+            return context.report(BadSetting);
+        const ValueRange limits = limitsOf(object->type());
+        if (!(value >= limits.lowest && value <= limits.highest))
+            return context.report(BadLimit);
+        ValueRange range = object->valueRange();
+        (setting == CORE_LOWEST ? range.lowest : range.highest) =
+            isFloat(object->type()) ? static_cast<float>(value) : std::trunc(value);
+        if (range.lowest > range.highest)
+            return context.report(InvertedRange);
+        object->setValueRange(range);
+    });
 }
 
 void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value)

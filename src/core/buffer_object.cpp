@@ -54,7 +54,7 @@ WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t s
 
 BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY,
                            PixelType type, std::uint64_t kind)
-    : Object(kind)
+    : Object(kind), valueRange_(limitsOf(type))
 {
     HostBuffer piece = layOut(system, sizeX, sizeY, type);
     std::size_t bytes = 0;
@@ -69,7 +69,7 @@ BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_
 
 BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
                            std::int32_t sizeY)
-    : Object(parent.kind), memory_(parent.memory_), parent_(parent.identifier)
+    : Object(parent.kind), valueRange_(parent.valueRange_), memory_(parent.memory_), parent_(parent.identifier)
 {
     for (const HostBuffer &band : parent.bands_)
         bands_.push_back(band.part(offsetX, offsetY, sizeX, sizeY));
@@ -78,13 +78,13 @@ BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std
 
 BufferObject::BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
                            std::int32_t sizeX, std::int32_t sizeY)
-    : Object(parent.kind), bands_{parent.band(band).part(offsetX, offsetY, sizeX, sizeY)}, memory_(parent.memory_),
-      parent_(parent.identifier)
+    : Object(parent.kind), bands_{parent.band(band).part(offsetX, offsetY, sizeX, sizeY)},
+      valueRange_(parent.valueRange_), memory_(parent.memory_), parent_(parent.identifier)
 {
     initKernelAttributes();
 }
 
-BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind)
+BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind), valueRange_(limitsOf(piece.type))
 {
     for (std::int32_t index = 0; index < piece.bands; ++index)
         bands_.push_back(piece.band(index));

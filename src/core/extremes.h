@@ -26,10 +26,6 @@ struct NoFilter {
     }
 };
 
-struct ValueRange {
-    double lowest, highest;
-};
-
 // The range of valueOf(pixel) over the pixels that a filter lets through. Values that are not numbers don't count;
 // without any other the first bound is the highest value of the type (of floats infinity), the second the lowest.
 template <class T, class Formula, class Filter>

@@ -114,6 +114,14 @@ constexpr double highestValue(PixelType type)
     return isBinary(type) ? 1 : visitPixelType(type, []<class T> { return double(std::numeric_limits<T>::max()); });
 }
 
+// What the pixels of an image lie in.
+struct ValueRange {
+    double lowest, highest;
+
+    bool operator==(const ValueRange &) const = default;
+};
+constexpr ValueRange limitsOf(PixelType type) { return {lowestValue(type), highestValue(type)}; }
+
 // What binary images hold where they aren't 0: all ones, so that bitwise operations work on them; in float images 1.0.
 template <class T>
 constexpr T AllOnes = std::is_floating_point_v<T> ? T{1} : static_cast<T>(-1);

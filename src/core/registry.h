@@ -12,6 +12,8 @@ constexpr std::uint64_t KernelKind = 0x400000;
 constexpr std::uint64_t GraphicsKind = 0x1000000;
 constexpr std::uint64_t StructuringElementKind = 0x8000000;
 constexpr std::uint64_t MatrixKind = 0x10000000;
+constexpr std::uint64_t BufferKinds =
+    ImageKind | LookUpTableKind | KernelKind | StructuringElementKind | MatrixKind; // what holds pixels
 
 class BufferObject;
 

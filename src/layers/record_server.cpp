@@ -3,6 +3,7 @@
 
 #include "core/buffer_operations.h"
 #include "layers/arithmetic_layers.h"
+#include "layers/colour_layer.h"
 #include "layers/convolution_layers.h"
 #include "layers/edge_layer.h"
 #include "layers/frame_layers.h"
@@ -28,6 +29,7 @@ constexpr std::uint32_t PublicArithmetic = 0x800822;
 // Each runs the records of its operations and returns false for all others.
 constexpr bool (*servers[])(const CallObject &) = {
     serveArithmeticRecord,
+    serveColourRecord,
     serveConvolutionRecord,
     serveEdgeRecord,
     serveFrameRecord,

@@ -542,7 +542,7 @@ TEST(Frames, AreMadeInStripsAndOnAnotherSystem)
         [&](CoreIdentifier to) { deinterlace(settings, namesOf(frames), {to}); },
         [&](CoreIdentifier to) { PimDraw(PIM_DEFAULT, *frames[0], 0, to, PIM_DRAW_GRAPH, 3, 2, PIM_DEFAULT); }};
     for (const auto &operation : operations) {
-        const Image here(CORE_SIGNED_16, 30, 11), there({system.identifier}, CORE_SIGNED_16, 30, 11);
+        const Image here(CORE_SIGNED_16, 30, 11), there(test::OnSystem{system.identifier}, CORE_SIGNED_16, 30, 11);
         operation(here);
         received = 0;
         pelx::test::cutIntoStrips(4);

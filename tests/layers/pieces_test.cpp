@@ -147,6 +147,8 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     bothWays([&](CoreIdentifier to) { PimLabel(here, to, PIM_FOUR_NEIGHBOURS); });
     bothWays([&](CoreIdentifier to) { PimEdgeDetect(here, to, 0, PIM_SOBEL, PIM_EXACT_MAGNITUDE, 0); });
     bothWays([&](CoreIdentifier to) { PimEdgeDetect(there, 0, to, PIM_SOBEL | PIM_INSIDE, PIM_DEFAULT, 50); });
+    const Image matrix(CORE_FLOAT_32, 4, 1, {0.5, 1, 2, -3}, CORE_MATRIX);
+    bothWays([&](CoreIdentifier to) { PimConvert(here, to, PIM_MATRIX | matrix); });
 }
 
 TEST(AnotherSystem, MeasuresImagesOfBoth)

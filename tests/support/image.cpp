@@ -107,8 +107,17 @@ Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, st
     put({sizeX, sizeY, std::move(pixels)});
 }
 
+Image::Image(Bands count, std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, std::vector<Value> pixels)
+    : type(pixelType), width(sizeX), height(sizeY), bands(count.count),
+      identifier_(CoreBufAllocColor(CORE_HOST_SYSTEM, bands, sizeX, sizeY, type, CORE_IMAGE))
+{
+    if (!pixels.empty())
+        put({width, height * bands, std::move(pixels)});
+}
+
 Image::Image(const Image &parent, std::int32_t x, std::int32_t y, std::int32_t sizeX, std::int32_t sizeY)
-    : type(parent.type), width(sizeX), height(sizeY), identifier_(CoreBufChild2d(parent, x, y, sizeX, sizeY))
+    : type(parent.type), width(sizeX), height(sizeY), bands(parent.bands),
+      identifier_(CoreBufChild2d(parent, x, y, sizeX, sizeY))
 {
 }
 
@@ -127,9 +136,9 @@ void Image::put(const Picture &picture) const
 Picture Image::get() const
 {
     return visitType(type, [&](auto pixel) {
-        std::vector<decltype(pixel)> values(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+        std::vector<decltype(pixel)> values(static_cast<std::size_t>(width * height * bands));
         CoreBufGet2d(identifier_, values.data());
-        return Picture{width, height, {values.begin(), values.end()}};
+        return Picture{width, height * bands, {values.begin(), values.end()}};
     });
 }
 

@@ -40,7 +40,11 @@ struct OnSystem {
     CoreIdentifier identifier;
 };
 
-// A buffer with one band, or a view of one.
+struct Bands {
+    std::int32_t count;
+};
+
+// A buffer, or a view of one.
 class Image {
 public:
     Image(std::uint32_t type, std::int32_t width, std::int32_t height);
@@ -48,6 +52,8 @@ public:
           std::uint64_t kind = CORE_IMAGE);
     Image(std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels,
           std::uint64_t kind = CORE_IMAGE);
+    // With several bands, whose pixels follow each other: a picture of them is that much higher.
+    Image(Bands bands, std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels = {});
     Image(const Image &parent, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height);
     ~Image();
     Image(const Image &) = delete;
@@ -61,6 +67,7 @@ public:
 
     const std::uint32_t type;
     const std::int32_t width, height;
+    const std::int32_t bands = 1;
 
 private:
     CoreIdentifier identifier_;

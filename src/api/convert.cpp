@@ -1,0 +1,162 @@
+// PimConvert: between colour representations, and by a caller's matrix.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "core/buffer_operations.h"
+#include "core/clip.h"
+#include "core/pixel_loop.h"
+#include "layers/colour_layer.h"
+
+#include <algorithm>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure NoImageRead{47, 4, "the source is no image"};
+constexpr Failure NoImageWritten{47, 6, "the destination is no image"};
+constexpr Failure NoConversion{41, 3, "there is no such conversion"};
+constexpr Failure NoMatrix{35, 3, "the conversion names no matrix"};
+constexpr Failure OtherObject{36, 3, "the conversion names an object that is no matrix"};
+constexpr Failure BadShape{98, 6, "a colour matrix has 3 or 4 columns and 1 or 3 rows"};
+constexpr Failure ThreeBandsEach{37, 3, "source and destination must have three bands"};
+constexpr Failure ThreeBandSource{37, 4, "the source must have three bands"};
+constexpr Failure ThreeBandDestination{37, 5, "the destination must have three bands"};
+constexpr Failure OneBandSource{48, 8, "the source must have one band"};
+constexpr Failure OneBandDestination{48, 5, "the destination must have one band"};
+constexpr Failure InPlace{46, 3, "source and destination must be different images"};
+
+bool isColourMatrix(const BufferObject &matrix)
+{
+    return (matrix.sizeX() == 3 || matrix.sizeX() == 4) && (matrix.sizeY() == 1 || matrix.sizeY() == 3);
+}
+
+// Where pixels have a narrower range than their type, they are clamped to it.
+void copyIntoRange(BufferObject &destination, BufferObject &source)
+{
+    const auto [lowest, highest] = destination.valueRange();
+    if (destination.valueRange() == limitsOf(destination.type()))
+        copyBuffer(destination, source, Conversion::Nearest);
+    else
+        clipBuffer(destination, source, Condition::OutOfRange, lowest, highest, lowest, highest);
+}
+
+// One row for each band of the destination.
+void convertByRows(BufferObject &destination, BufferObject &source, std::initializer_list<std::array<float, 3>> rows)
+{
+    BufferObject matrix(hostSystem(), 1, 3, static_cast<std::int32_t>(rows.size()), PixelType::F32, MatrixKind);
+    std::int32_t y = 0;
+    for (const std::array<float, 3> &row : rows)
+        std::ranges::copy(row, rowsOf<float>(matrix.band(0)).row(y++));
+    ConvertOverPieces(destination, source, matrix);
+}
+
+void convertByMatrix(BufferObject &destination, BufferObject &source, Identifier identifier, ThreadContext &context)
+{
+    if (identifier == 0)
+        return;
+    BufferObject *const matrix = CoreBufferFromId(context, identifier);
+    if (matrix != nullptr && !isColourMatrix(*matrix))
+        context.report(BadShape);
+    else if (matrix != nullptr)
+        ConvertOverPieces(destination, source, *matrix);
+}
+
+void ConvertWorker(Identifier source, Identifier destination, std::uint32_t conversion, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    if (conversion == PIM_DEFAULT) {
+        if (from->bands() == 3 && to->bands() == 1)
+            conversion = PIM_RGB_TO_LUMINANCE;
+        else if (from->bands() == 1 && to->bands() == 3)
+            conversion = PIM_GREY_TO_RGB;
+        else
+            return copyIntoRange(*to, *from);
+    }
+    if (from->bands() == 2)
+        return context.report(ThreeBandSource);
+    if ((conversion & PIM_MATRIX) != 0)
+        return convertByMatrix(*to, *from, conversion & ~PIM_MATRIX, context);
+
+    switch (conversion) {
+    case PIM_RGB_TO_HSL:
+    case PIM_RGB_TO_HSL_APART: return RgbToHslOverPieces(*to, *from, 0, 3);
+    case PIM_RGB_TO_HUE: return RgbToHslOverPieces(*to, *from, 0, 1);
+    case PIM_RGB_TO_LIGHTNESS:
+    case PIM_TO_LIGHTNESS: return RgbToHslOverPieces(*to, *from, 2, 1);
+    case PIM_HSL_TO_RGB: return HslToRgbOverPieces(*to, *from);
+    case PIM_RGB_TO_LUMINANCE: return convertByRows(*to, *from, {{0.299f, 0.587f, 0.114f}});
+    case PIM_GREY_TO_RGB: return convertByRows(*to, *from, {{1, 0, 0}, {1, 0, 0}, {1, 0, 0}});
+    default: context.report(NoConversion);
+    }
+}
+
+const Failure *brokenMatrixRule(const BufferObject &destination, Identifier identifier, ThreadContext &context)
+{
+    Object *const object = findObject(context, identifier);
+    if (object == nullptr)
+        return &NoMatrix;
+    if ((object->kind & MatrixKind) == 0)
+        return &OtherObject;
+    const BufferObject &matrix = *object->asBuffer();
+    if (!isColourMatrix(matrix))
+        return &BadShape;
+    if (matrix.sizeY() == destination.bands())
+        return nullptr;
+    return matrix.sizeY() == 3 ? &ThreeBandDestination : &OneBandDestination;
+}
+
+const Failure *brokenRule(const BufferObject &source, const BufferObject &destination, std::uint32_t conversion,
+                          ThreadContext &context)
+{
+    if ((source.kind & ImageKind) == 0)
+        return &NoImageRead;
+    if ((destination.kind & ImageKind) == 0)
+        return &NoImageWritten;
+    if ((conversion & PIM_MATRIX) != 0)
+        return brokenMatrixRule(destination, conversion & ~PIM_MATRIX, context);
+
+    const std::int32_t from = source.bands(), to = destination.bands();
+    switch (conversion) {
+    case PIM_RGB_TO_HSL_APART:
+        if (&source == &destination)
+            return &InPlace;
+        [[fallthrough]];
+    case PIM_RGB_TO_HSL:
+    case PIM_HSL_TO_RGB: return from == 3 && to == 3 ? nullptr : &ThreeBandsEach;
+    case PIM_RGB_TO_LUMINANCE: return from != 3 ? &ThreeBandSource : to != 1 ? &OneBandDestination : nullptr;
+    case PIM_RGB_TO_HUE:
+    case PIM_RGB_TO_LIGHTNESS: return from != 3 ? &ThreeBandSource : nullptr;
+    case PIM_GREY_TO_RGB: return from != 1 ? &OneBandSource : to != 3 ? &ThreeBandDestination : nullptr;
+    case PIM_TO_LIGHTNESS:
+    case PIM_DEFAULT: return nullptr;
+    default: return &NoConversion;
+    }
+}
+
+} // namespace
+
+void PimConvert(CoreIdentifier source, CoreIdentifier destination, uint32_t conversion)
+{
+    if (runDirectly([=](ThreadContext &context) { ConvertWorker(source, destination, conversion, context); }))
+        return;
+    // Any buffer may come along: the server half tells which one is no image.
+    CallMessage("PimConvert", 0x800C05, PimConvertUnpack)
+        .object(BufferKinds, source)
+        .object(BufferKinds, destination)
+        .value(conversion)
+        .run();
+}
+
+void PimConvertUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    if (served.checking())
+        if (const Failure *const failure =
+                brokenRule(served.buffer(0), served.buffer(1), served.word(2), served.context()))
+            return served.refuse(*failure);
+    ConvertWorker(served.identifier(0), served.identifier(1), served.word(2), served.context());
+}

@@ -1,0 +1,66 @@
+// The frame of a colour conversion: a pixel needs its bands together, so the source's are read for a run of pixels of
+// one row, then the results are computed, then stored. That is fastest, and right in place, too.
+#pragma once
+
+#include "core/pixel_copy.h"
+#include "core/pixel_type.h"
+
+#include <algorithm>
+#include <array>
+
+namespace pelx::pim {
+
+constexpr std::int32_t RunLength = 1024; // what is in work stays in the fastest cache
+
+template <class T>
+struct Run {
+    alignas(64) std::array<T, RunLength> numbers;
+
+    void read(const HostBuffer &pixels) { copyPixels(piece(pixels.sizeX), pixels); }
+    void write(const HostBuffer &pixels, Conversion conversion) { copyPixels(pixels, piece(pixels.sizeX), conversion); }
+
+private:
+    HostBuffer piece(std::int32_t length)
+    {
+        HostBuffer result;
+        result.address = reinterpret_cast<std::byte *>(numbers.data());
+        result.sizeX = length;
+        result.sizeY = 1;
+        result.type = PixelTypeOf<T>;
+        return result;
+    }
+};
+
+template <class T>
+using ThreeRuns = std::array<Run<T>, 3>;
+
+// The source's first three bands; a single one stands for all.
+template <class T>
+using ThreeBands = std::array<const T *, 3>;
+
+// Calls compute(source bands, results, length) for each run; the results from `first` on go into the destination's
+// bands, `count` of them at most. The pieces hold all bands and are equally large.
+template <class In, class Out, class Compute>
+void convertRuns(const HostBuffer &destination, const HostBuffer &source, Conversion storing, std::int32_t first,
+                 std::int32_t count, Compute compute)
+{
+    ThreeRuns<In> pixels;
+    ThreeRuns<Out> results;
+    ThreeBands<In> bands;
+    for (std::size_t band = 0; band < 3; ++band)
+        bands[band] = pixels[source.bands < 3 ? 0 : band].numbers.data();
+    for (std::int32_t y = 0; y < destination.sizeY; ++y)
+        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
+            const std::int32_t length = std::min(RunLength, destination.sizeX - x);
+            const auto runOf = [&](const HostBuffer &piece, std::int32_t band) {
+                return piece.band(band).part(x, y, length, 1);
+            };
+            for (std::int32_t band = 0; band < (source.bands < 3 ? 1 : 3); ++band)
+                pixels[static_cast<std::size_t>(band)].read(runOf(source, band));
+            compute(bands, results, length);
+            for (std::int32_t band = 0; band < std::min(count, destination.bands); ++band)
+                results[static_cast<std::size_t>(first + band)].write(runOf(destination, band), storing);
+        }
+}
+
+} // namespace pelx::pim

@@ -1,0 +1,52 @@
+// Colour conversion of whole buffers. A pixel needs its bands together, so there is no walk.
+#include "layers/colour_layer.h"
+
+#include "colour/hue.h"
+#include "colour/matrix_conversion.h"
+#include "core/readable_source.h"
+#include "layers/layer.h"
+
+namespace pelx::pim {
+
+namespace {
+
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, const ValueRanges *> convert{
+    0x800C05, {}, Conversion::Wrap, DispatchConvert, {1, 0, 2, 3}};
+
+// Calls work(destination, source, ranges) with the common area of all bands.
+template <class Work>
+void withAllBands(BufferObject &destination, const BufferObject &source, Work work)
+{
+    const ReadableSource readable(source, destination, source.type(), ReadableSource::Reach::SamePixel);
+    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
+    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    work(destination.allBands().part(0, 0, sizeX, sizeY), readable.allBands().part(0, 0, sizeX, sizeY),
+         ValueRanges{destination.valueRange(), source.valueRange()});
+    destination.markModified();
+}
+
+} // namespace
+
+void ConvertOverPieces(BufferObject &destination, BufferObject &source, BufferObject &matrix)
+{
+    const ReadableSource coefficients(matrix, destination, PixelType::F32, ReadableSource::Reach::WholeImage);
+    withAllBands(destination, source, [&](const HostBuffer &to, const HostBuffer &from, const ValueRanges &ranges) {
+        convert.onPiece(to, from, coefficients.band(0), &ranges);
+    });
+}
+
+void RgbToHslOverPieces(BufferObject &destination, BufferObject &source, std::int32_t first, std::int32_t count)
+{
+    withAllBands(destination, source, [=](const HostBuffer &to, const HostBuffer &from, const ValueRanges &ranges) {
+        RgbToHsl(to, from, ranges, first, count);
+    });
+}
+
+void HslToRgbOverPieces(BufferObject &destination, BufferObject &source)
+{
+    withAllBands(destination, source, HslToRgb);
+}
+
+bool serveColourRecord(const CallObject &record) { return serveOneOf(record, convert); }
+
+} // namespace pelx::pim

@@ -1,0 +1,19 @@
+// Colour conversion of whole buffers. Each function writes the common area and marks the destination as changed.
+#pragma once
+
+#include "core/buffer_object.h"
+#include "core/call.h"
+
+namespace pelx::pim {
+
+// Through a matrix of 1 or 3 rows of 3 or 4 coefficients.
+void ConvertOverPieces(BufferObject &destination, BufferObject &source, BufferObject &matrix);
+
+// From red, green and blue to `count` of hue, saturation and lightness, from the one numbered `first` on; and back.
+void RgbToHslOverPieces(BufferObject &destination, BufferObject &source, std::int32_t first, std::int32_t count);
+void HslToRgbOverPieces(BufferObject &destination, BufferObject &source);
+
+// Runs a record of such a conversion on the pieces that it carries; false when the code is another's.
+bool serveColourRecord(const CallObject &record);
+
+} // namespace pelx::pim
