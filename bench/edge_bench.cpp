@@ -1,4 +1,4 @@
-// Speed of PimEdgeDetect.
+// Speed of PimEdgeDetect, and of vectors as magnitudes and angles.
 #include "bench.h"
 
 namespace {
@@ -11,6 +11,14 @@ bool edges(const char *name, bool withAngles, std::uint32_t control, double limi
         name, limit, [=] { PimEdgeDetect(source, magnitudes, withAngles ? angles : 0, PIM_SOBEL, control, 100); });
 }
 
+bool vectors(const char *name, double limit)
+{
+    static const CoreIdentifier x = bench::randomImage(CORE_SIGNED_16), y = bench::randomImage(CORE_SIGNED_16),
+                                magnitudes = bench::randomImage(CORE_UNSIGNED_16), angles = bench::randomImage();
+    return bench::inCopies(name, limit,
+                           [=] { PimTransform(x, y, magnitudes, angles, PIM_MAGNITUDE_AND_ANGLE, PIM_FORWARD); });
+}
+
 constexpr std::uint32_t BothExact = PIM_EXACT_ANGLE | PIM_EXACT_MAGNITUDE;
 
 const bool registered[] = {
@@ -18,6 +26,7 @@ const bool registered[] = {
     edges("edges: fast", true, PIM_DEFAULT, 50),
     edges("edges: exact", true, BothExact, 65),
     edges("edges: exact, marked", true, BothExact | PIM_MARK_NO_EDGE, 160),
+    vectors("vectors: 16 bits", 65),
 };
 
 } // namespace

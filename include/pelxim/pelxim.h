@@ -400,6 +400,7 @@ void PimConnectMapUnpack(struct CallObject *call);
 #define PIM_FFT 1u              /* the Fourier transform, the default; both sides must be powers of two */
 #define PIM_DCT 2u              /* the cosine transform of every block of 8 x 8 pixels */
 #define PIM_FFT_SIGNED_PHASE 4u /* as PIM_FFT, but phases lie from -180 to 180 degrees, not from -90 to 270 */
+#define PIM_MAGNITUDE_AND_ANGLE 5u /* of vectors: no frequencies, see below */
 
 /* In which direction: */
 #define PIM_FORWARD 0x1u /* from pixels to frequencies, the default */
@@ -421,7 +422,12 @@ void PimConnectMapUnpack(struct CallObject *call);
 /* The first image of source and destination holds the real parts, the second one the imaginary parts. It may be 0: in
  * source2 where an image is transformed, in destination2 where only the real part of the way back is wanted. PIM_DCT
  * uses the first ones alone. With only one of PIM_MAGNITUDE and PIM_PHASE, the other image of the spectrum may be 0, or
- * gets its part of the complex numbers. A source of one band serves each band of destinations that have three. */
+ * gets its part of the complex numbers. A source of one band serves each band of destinations that have three.
+ *
+ * PIM_MAGNITUDE_AND_ANGLE takes images of any size, all float or none. The sources are the X and Y components of vectors,
+ * Y pointing down; destination1 gets their lengths, destination2 their angles: 256 units make a turn in images of every
+ * type, from the right counter-clockwise. Results of one band combine the vectors of three, as for the edges of a colour
+ * image: their angle is an orientation, from 0 to 128, and in float images lengths are then 16 times as large. */
 void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
                   CoreIdentifier destination2, uint32_t transform, uint32_t control);
 void PimTransformUnpack(struct CallObject *call);

@@ -1,4 +1,4 @@
-// PimTransform: frequency transforms.
+// PimTransform: frequency transforms, and vectors as magnitudes and angles.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
@@ -25,6 +25,11 @@ constexpr Failure MixedSources{48, 1, "both sources must have the same pixel typ
 constexpr Failure MixedDestinations{48, 2, "both destinations must have the same pixel type"};
 constexpr Failure NothingToScale{6, 1, "PIM_DISPLAY_SCALE goes with the magnitudes of a forward transform"};
 constexpr Failure HalfOfPolar{6, 1, "the way back takes both magnitudes and phases, or neither"};
+constexpr Failure ImageMissing{6, 1, "magnitudes and angles take two sources and two destinations"};
+constexpr Failure NoVectors{45, 4, "the sources must not be 1-bit images"};
+constexpr Failure SomeFloats{94, 1, "either all images are float or none is"};
+constexpr Failure TooNarrow{47, 6, "magnitudes take an image of 16 bits or more, angles one of 8"};
+constexpr Failure OnlyForward{46, 3, "magnitudes and angles take no other word than PIM_FORWARD"};
 
 enum Place : std::uint8_t { Source1, Source2, Destination1, Destination2, Type, Control }; // in the message
 
@@ -103,12 +108,30 @@ Failure brokenDctRule(const Arguments &call)
     return canBeSpectrum(call.forward() ? destination : source, nullptr) ? Failure{} : NoSpectrum;
 }
 
+Failure brokenVectorRule(const Arguments &call)
+{
+    const auto &[x, y, magnitude, angle] = call.images;
+    if (y == nullptr || magnitude == nullptr || angle == nullptr)
+        return ImageMissing;
+    if (isBinary(x->type()) || isBinary(y->type()))
+        return NoVectors;
+    if (x->type() != y->type())
+        return MixedSources;
+    if (isFloat(x->type()) != isFloat(magnitude->type()) || isFloat(x->type()) != isFloat(angle->type()))
+        return SomeFloats;
+    if (depthOf(magnitude->type()) < 16 || isBinary(angle->type()))
+        return TooNarrow;
+    return call.control == PIM_FORWARD || call.control == PIM_DEFAULT ? Failure{} : OnlyForward;
+}
+
 Failure brokenRule(const Arguments &call)
 {
     if (!call.has(PIM_FORWARD | PIM_INVERSE | PIM_DEFAULT))
         return NoDirection;
     if (call.type == PIM_DCT)
         return brokenDctRule(call);
+    if (call.type == PIM_MAGNITUDE_AND_ANGLE)
+        return brokenVectorRule(call);
     if (!everySide(call.images, [](std::int32_t size) { return IsPowerOfTwo(size) == 1; }))
         return NoPowersOfTwo;
     const bool isFft = call.type == PIM_FFT || call.type == PIM_FFT_SIGNED_PHASE || call.type == PIM_DEFAULT;
@@ -146,6 +169,11 @@ void TransformWorker(const std::array<Identifier, 4> &identifiers, std::uint32_t
         if (destination1 == nullptr)
             return context.report(NoDestination);
         return TransformDctOverPieces(*destination1, *source1, static_cast<std::int32_t>(type), control);
+    case PIM_MAGNITUDE_AND_ANGLE:
+        if (source2 == nullptr || destination1 == nullptr || destination2 == nullptr)
+            return context.report(ImageMissing);
+        return TransformMagnitudeAngleOverPieces(*destination1, *destination2, *source1, *source2,
+                                                 static_cast<std::int32_t>(type), control);
     default: return context.report(NoSuchTransform);
     }
 }

@@ -2,6 +2,8 @@
 #include "layers/transform_layers.h"
 
 #include "core/buffer_operations.h"
+#include "core/readable_source.h"
+#include "filters/magnitude_angle.h"
 #include "layers/layer.h"
 #include "pelxim/pelxim.h"
 #include "transform/cosine.h"
@@ -26,6 +28,9 @@ constexpr PieceLayer<BufferObject *, BufferObject *, BufferObject &, BufferObjec
     0x801601, wholeImages(2), Conversion::Wrap, DispatchFft, {2, 3, 0, 1, 4}};
 constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t> dct{
     0x801602, wholeImages(1), Conversion::Wrap, DispatchDct, {1, 0, 2, 3}};
+
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t>
+    magnitudeAngle{0x801603, {}, Conversion::Wrap, TransformMagnitudeAngleEntry, {2, 3, 0, 1, 4, 5}};
 
 // For records: the source of a forward transform or the result of an inverse one has no imaginary part.
 constexpr std::uint32_t RealData = 0x40;
@@ -91,6 +96,21 @@ void TransformDctOverPieces(BufferObject &destination, BufferObject &source, std
     });
 }
 
-bool serveTransformRecord(const CallObject &record) { return serveOneOf(record, fft, dct); }
+// No walk: the scale depends on all pixels, and colours on all bands.
+void TransformMagnitudeAngleOverPieces(BufferObject &magnitude, BufferObject &angle, BufferObject &x, BufferObject &y,
+                                       std::int32_t type, std::uint32_t control)
+{
+    const std::int32_t sizeX = std::min({magnitude.sizeX(), angle.sizeX(), x.sizeX(), y.sizeX()});
+    const std::int32_t sizeY = std::min({magnitude.sizeY(), angle.sizeY(), x.sizeY(), y.sizeY()});
+    const auto common = [=](const HostBuffer &bands) { return bands.part(0, 0, sizeX, sizeY); };
+    const ReadableSource readableX(x, magnitude, x.type(), ReadableSource::Reach::SamePixel);
+    const ReadableSource readableY(y, magnitude, y.type(), ReadableSource::Reach::SamePixel);
+    magnitudeAngle.onPiece(common(magnitude.allBands()), common(angle.allBands()), common(readableX.allBands()),
+                           common(readableY.allBands()), type, static_cast<std::int32_t>(control));
+    magnitude.markModified();
+    angle.markModified();
+}
+
+bool serveTransformRecord(const CallObject &record) { return serveOneOf(record, fft, dct, magnitudeAngle); }
 
 } // namespace pelx::pim

@@ -13,6 +13,10 @@ void TransformFftOverPieces(BufferObject *re, BufferObject *im, BufferObject &so
 
 void TransformDctOverPieces(BufferObject &destination, BufferObject &source, std::int32_t type, std::uint32_t control);
 
+// The magnitudes and the angles of vectors, whose components are two images.
+void TransformMagnitudeAngleOverPieces(BufferObject &magnitude, BufferObject &angle, BufferObject &x, BufferObject &y,
+                                       std::int32_t type, std::uint32_t control);
+
 bool serveTransformRecord(const CallObject &record);
 
 } // namespace pelx::pim
