@@ -50,11 +50,28 @@ bool median(const char *name, double limit, std::uint32_t element, CoreIdentifie
     return bench::inCopies(name, limit, [=] { PimRank(source, result, element, PIM_MEDIAN, PIM_GREY); });
 }
 
+// An element whose entries are these, over and over.
+CoreIdentifier element(std::int32_t size, const std::vector<std::int32_t> &values)
+{
+    const CoreIdentifier result =
+        CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, CORE_SIGNED_32, CORE_STRUCTURING_ELEMENT);
+    std::vector<std::int32_t> entries;
+    for (std::size_t k = 0; k < static_cast<std::size_t>(size * size); ++k)
+        entries.push_back(values[k % values.size()]);
+    CoreBufPut2d(result, entries.data());
+    return result;
+}
+
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),
                      floats = randomFloats(), floatResult = image(CORE_FLOAT_32),
                      noise = bench::randomImage(CORE_ONE_BIT), bits = image(CORE_ONE_BIT), letters = text(),
                      table = randomTable(),
                      square7 = CoreBufAlloc2d(CORE_HOST_SYSTEM, 7, 7, CORE_UNSIGNED_8, CORE_STRUCTURING_ELEMENT);
+
+bool morphic(const char *name, double limit, std::int32_t operation, CoreIdentifier entries)
+{
+    return bench::inCopies(name, limit, [=] { PimMorphic(source, result, entries, operation, 1, PIM_GREY); });
+}
 
 const bool registered[] = {
     bench::inCopies("erode 3 x 3", 2.5, [] { PimErode(source, result, 1, PIM_GREY); }),
@@ -68,6 +85,16 @@ const bool registered[] = {
     median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),
     bench::inCopies("connectivity map, 1-bit noise", 34, [] { PimConnectMap(noise, bits, table); }),
     bench::inCopies("connectivity map, 1-bit text", 20, [] { PimConnectMap(letters, bits, table); }),
+    morphic("dilate with zeros, 3 x 3", 5, PIM_MORPHIC_DILATE, element(3, {0})),
+    morphic("dilate with zeros, 5 x 5", 8, PIM_MORPHIC_DILATE, element(5, {0})),
+    morphic("dilate with zeros, 15 x 15", 24, PIM_MORPHIC_DILATE, element(15, {0})),
+    morphic("dilate with heights, 3 x 3", 8, PIM_MORPHIC_DILATE, element(3, {1, -2, 5, 7})),
+    morphic("dilate with heights, 5 x 5", 20, PIM_MORPHIC_DILATE, element(5, {1, -2, 5, 7})),
+    morphic("thicken with a mask", 5, PIM_MORPHIC_THICK,
+            element(3, {1, 1, 1, CORE_DONT_CARE, 0, CORE_DONT_CARE, 0, 0, 0})),
+    morphic("hit-or-miss, 3 x 3", 5.5, PIM_HIT_OR_MISS, element(3, {0, 1})),
+    bench::inCopies("dilate a 1-bit image, 3 x 3", 12,
+                    [ones = element(3, {1})] { PimMorphic(noise, bits, ones, PIM_MORPHIC_DILATE, 1, PIM_GREY); }),
 };
 
 } // namespace

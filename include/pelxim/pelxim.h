@@ -344,8 +344,7 @@ void PimEdgeDetectUnpack(struct CallObject *call);
 
 /* How the pixels are seen: */
 #define PIM_GREY 0x200u    /* as numbers; 1-bit pixels count as 0 and 1 */
-#define PIM_BINARY 0x1000u /* 0 or not: every pixel but 0 is set. Results are 0 or all ones, as those of PimBinarize.  \
-                            */
+#define PIM_BINARY 0x1000u /* as 0 and all others; results are 0 and all ones, like those of PimBinarize */
 
 /* Erosion: every pixel becomes the darkest of the 3 x 3 around it; bright areas shrink by a pixel on each side. So many
  * times; 0 copies. Pixels outside the image, or around a view, take no part. Images have 3 x 3 pixels or more. */
@@ -365,8 +364,8 @@ void PimClose(CoreIdentifier source, CoreIdentifier destination, int32_t iterati
 void PimCloseUnpack(struct CallObject *call);
 
 /* Elements: which pixels take part. Instead of one of these, a buffer of the kind CORE_STRUCTURING_ELEMENT says so: all
- * that lie under its entries but CORE_DONT_CARE, whatever else these hold. CoreBufControlNeighborhood tells where its
- * centre lies and what becomes of the border. */
+ * that lie under its entries but CORE_DONT_CARE, whatever else these hold (so pixels of its type must be able to hold
+ * that). CoreBufControlNeighborhood tells where its centre lies and what becomes of the border. */
 #define PIM_SQUARE_3 0x80100014u /* 3 x 3 */
 #define PIM_CROSS_3 0x80100015u  /* the pixel and those that share a side with it */
 #define PIM_SQUARE_5 0x8010001Eu /* 5 x 5 */
@@ -376,9 +375,31 @@ void PimCloseUnpack(struct CallObject *call);
 /* Every pixel becomes the one of that rank among those under the element: 1 is the darkest. Ranks beyond the number of
  * pixels are the brightest. The median removes specks and leaves edges where they are. PIM_INSIDE or PIM_ANY_BORDER may
  * be added to the three elements above, but for ranks 1 and 9 of PIM_SQUARE_3: these are an erosion and a dilation.
- * PIM_DEFAULT as the mode is PIM_GREY. */
+ * With PIM_BINARY, an entry of 0 counts the pixels that are 0, any other those that aren't; a pixel is set where, of n
+ * entries, n - rank + 1 or more count. PIM_DEFAULT as the mode is PIM_GREY. */
 void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode);
 void PimRankUnpack(struct CallObject *call);
+
+/* What PimMorphic does with a structuring element: a buffer as above, whose entries are numbers. Entry (i, j) lies over
+ * the pixel (x - centreX + i, y - centreY + j); it isn't mirrored. */
+#define PIM_MORPHIC_ERODE 1  /* the lowest difference between a pixel and its entry */
+#define PIM_MORPHIC_DILATE 2 /* the highest sum of a pixel and its entry */
+#define PIM_MORPHIC_THIN 3   /* lowers a pixel to the highest under the 0 entries, if none under the others is lower */
+#define PIM_MORPHIC_THICK 4  /* raises a pixel to the lowest under the others, if none under the 0 entries is higher */
+#define PIM_HIT_OR_MISS 5    /* all ones where every pixel equals its entry, else 0 */
+#define PIM_MATCH 6          /* how many pixels equal their entries */
+
+/* The first four run `count` times; the others ignore it. Sums and differences are clamped to the source's range (those
+ * of 32 bits wrap around); CORE_KERNEL_SATURATION tells whether what the destination can't hold is clamped, too.
+ *
+ * With PIM_BINARY, and from a 1-bit source in any mode, an entry asks for a pixel that is 0 or one that isn't. Where
+ * all entries get what they ask for, thickening sets a pixel and thinning clears it. Dilation sets one where any entry
+ * does, erosion clears it where any doesn't. Pixels left and right of the image, or of a view, take no part then, and
+ * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is PIM_GREY.
+ */
+void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
+                uint32_t mode);
+void PimMorphicUnpack(struct CallObject *call);
 
 /* Every pixel becomes what a table holds for the 3 x 3 around it. The source counts as a 1-bit image; pixels outside it
  * count as 0. The table is a buffer of the kind CORE_LOOK_UP_TABLE with 512 entries. The bits of an index, from the

@@ -113,8 +113,7 @@ void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t wor
     if (kernel == nullptr)
         return;
     const KernelAttributes &attributes = kernel->kernelAttributes();
-    if (attributes.centreX < 0 || attributes.centreX >= kernel->sizeX() || attributes.centreY < 0 ||
-        attributes.centreY >= kernel->sizeY())
+    if (!attributes.centreInside(kernel->sizeX(), kernel->sizeY()))
         return context.report(BadCentre);
     for (const Family *const family : {&firstOrder, &secondOrder})
         if (attributes.kind == family->kernelKind)

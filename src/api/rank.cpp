@@ -15,20 +15,12 @@ namespace {
 constexpr Failure BadRank{6, 1, "there is no such rank"};
 constexpr Failure BadMode{6, 1, "the mode is neither PIM_GREY nor PIM_BINARY"};
 constexpr Failure BadCentre{6, 1, "the centre of the element lies outside it"};
-constexpr Failure NoBinaryMode{6, 1, "in binary mode there are only the ranks 1 and 9 of PIM_SQUARE_3"};
 
 // The predefined element that a word names, without the flags for the border; or 0.
 std::uint32_t predefinedElement(std::uint32_t word)
 {
     word &= ~(PIM_INSIDE | PIM_ANY_BORDER);
     return word == PIM_SQUARE_3 || word == PIM_CROSS_3 || word == PIM_SQUARE_5 ? word : 0;
-}
-
-bool centreInside(BufferObject &element)
-{
-    const KernelAttributes &attributes = element.kernelAttributes();
-    return attributes.centreX >= 0 && attributes.centreX < element.sizeX() && attributes.centreY >= 0 &&
-           attributes.centreY < element.sizeY();
 }
 
 // Every pixel of the area that the images share, in the bands that both have, becomes 0 or all ones.
@@ -59,11 +51,12 @@ void RankWorker(Identifier source, Identifier destination, std::uint32_t word, s
     BufferObject *const element = predefined != 0 ? nullptr : CoreBufferFromId(context, word);
     if (predefined == 0 && element == nullptr)
         return;
-    if (element != nullptr && !centreInside(*element))
+    if (element != nullptr && !element->kernelAttributes().centreInside(element->sizeX(), element->sizeY()))
         return context.report(BadCentre);
+    const std::int32_t elementWord = predefined != 0 ? static_cast<std::int32_t>(word) : 0;
     if ((mode & PIM_GREY) == 0)
-        return context.report(NoBinaryMode);
-    RankOverPieces(*to, *from, element, rank, predefined != 0 ? static_cast<std::int32_t>(word) : 0);
+        return BinaryRankOverPieces(*to, *from, element, rank, elementWord);
+    RankOverPieces(*to, *from, element, rank, elementWord);
     if ((mode & PIM_BINARY) != 0) // only unchecked calls ask for both
         binarize(*to, *from);
 }

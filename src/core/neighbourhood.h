@@ -24,6 +24,12 @@ struct KernelAttributes {
     std::int32_t kind = CORE_COEFFICIENTS;
     std::int32_t operation = DefaultMarker;
     std::int32_t smoothness = DefaultMarker;
+
+    // Whether that is one of the elements of such a kernel.
+    bool centreInside(std::int32_t sizeX, std::int32_t sizeY) const
+    {
+        return centreX >= 0 && centreX < sizeX && centreY >= 0 && centreY < sizeY;
+    }
 };
 
 // The element in the middle of a row or column of a kernel, or the one before the middle.

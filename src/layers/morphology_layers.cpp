@@ -1,8 +1,10 @@
 // Morphology on whole buffers.
 #include "layers/morphology_layers.h"
 
+#include "core/buffer_operations.h"
 #include "core/processor_tier.h"
 #include "morphology/connectivity_map.h"
+#include "morphology/element_operations.h"
 #include "morphology/erosion.h"
 #include "morphology/rank_filter.h"
 #include "pelxim/pelxim.h"
@@ -60,6 +62,111 @@ constexpr RankLayer rankFilter{0x2800E09,
                                DispatchRank,
                                {1, 0, 2, 3, 4}};
 
+// --- With a structuring element ---
+
+using ElementLayer = PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t>;
+constexpr WalkRule ChosenByElement{.shown = {Shown::AsSource, Shown::Own, Shown::Fixed}};
+constexpr ElementLayer erodeElement{
+    0x801007, ChosenByElement, Conversion::Wrap, DispatchErodeStructElem, {1, 0, 2, 3, 4}};
+constexpr ElementLayer dilateElement{
+    0x801006, ChosenByElement, Conversion::Wrap, DispatchDilateStructElem, {1, 0, 2, 3, 4}};
+constexpr ElementLayer matchElement{
+    0x80100A, ChosenByElement, Conversion::Wrap, DispatchStructElemMatch, {1, 0, 2, 3, 4}};
+
+// The operand after the element stands in the place of a flag that only other systems know.
+using ChangeLayer =
+    PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t, std::int32_t>;
+template <auto Dispatch>
+void withoutFlag(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t,
+                 std::int32_t iterations, std::int32_t mode)
+{
+    Dispatch(destination, source, element, iterations, mode);
+}
+constexpr ChangeLayer thinElement{
+    0x801008, ChosenByElement, Conversion::Wrap, withoutFlag<DispatchThin>, {1, 0, 2, 3, 4, 5}};
+constexpr ChangeLayer thickElement{
+    0x801009, ChosenByElement, Conversion::Wrap, withoutFlag<DispatchThick>, {1, 0, 2, 3, 4, 5}};
+
+bool isBinaryFor(std::int32_t mode, const BufferObject &source)
+{
+    return (mode & BinaryMode) != 0 || isBinary(source.type());
+}
+
+Surroundings surroundingsOf(const BufferObject &source, BufferObject &element, bool binary)
+{
+    Surroundings result = Surroundings::of(element.sizeX(), element.sizeY(), element.kernelAttributes());
+    if (binary && result.border == Surroundings::Border::Skipped)
+        result = {result.reach, Surroundings::Border::Constant, 1, true}; // neither 0 nor 255: it takes no part
+    else if (binary)
+        result.value = narrowConstant(source.type(), result.value) != 0 ? 255 : 0;
+    return result;
+}
+
+// Each iteration is a walk, the second one onwards from the destination into itself.
+template <class Layer>
+void iterateElement(Layer layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+                    std::int32_t iterations, std::int32_t mode)
+{
+    const bool binary = isBinaryFor(mode, source);
+    if (binary) {
+        mode |= BinaryMode;
+        layer.rule.shown = {Shown::Truth, Shown::Truth, Shown::Fixed};
+        layer.storing = Conversion::Truth;
+    }
+    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
+    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
+        BufferObject to(destination, band, 0, 0, sizeX, sizeY), from(source, band);
+        BufferObject entries(element, std::min(band, element.bands() - 1));
+        entries.kernelAttributes() = element.kernelAttributes();
+        layer.rule.surroundings = surroundingsOf(source, element, binary);
+        for (std::int32_t done = 0; done < iterations; ++done) {
+            BufferObject &read = done == 0 ? from : to;
+            if constexpr (std::is_same_v<Layer, ChangeLayer>)
+                layer(to, read, entries, 0, 1, mode);
+            else
+                layer(to, read, entries, 1, mode);
+            layer.rule.surroundings.alone = true; // what lies around the destination is no result
+        }
+    }
+    destination.markModified();
+}
+
+// From 8 columns more than the element has; none in binary mode.
+void noteElementTier(const BufferObject &destination, const BufferObject &source, const BufferObject &element,
+                     std::int32_t mode)
+{
+    const bool narrow = isNarrow(destination.type()) && isNarrow(source.type());
+    const bool wide = isInteger32(destination.type()) && isInteger32(source.type());
+    if (!isBinaryFor(mode, source))
+        noteTier(destination, source, {.mmxExt = narrow, .mmx = narrow || wide}, element.sizeX() + 8);
+}
+
+// Thickening changes no pixel without an entry that isn't 0, thinning none without a 0: then a grey image is copied.
+void changeByElement(const ChangeLayer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+                     std::int32_t iterations, std::int32_t mode, bool zeros)
+{
+    if (iterations <= 0)
+        return;
+    const KernelView view(element.band(0), CORE_DONT_CARE);
+    if ((mode & BinaryMode) == 0 &&
+        std::ranges::none_of(view.taps, [=](const Tap &tap) { return (tap.weight == 0) == zeros; }))
+        return copyBuffer(destination, source);
+    iterateElement(layer, destination, source, element, iterations, mode);
+    noteElementTier(destination, source, element, mode);
+}
+
+// Sums that a destination can't hold are clamped where the element asks for it.
+void sumByElement(ElementLayer layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+                  std::int32_t iterations, std::int32_t mode)
+{
+    if (iterations <= 0)
+        return;
+    if (element.kernelAttributes().saturation == SentinelEnable)
+        layer.storing = Conversion::Clamp;
+    iterateElement(layer, destination, source, element, iterations, mode);
+}
+
 // --- Connectivity map ---
 
 // The last operand stands in the place of a flag that only other systems know.
@@ -107,6 +214,63 @@ void RankOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
                  9);
 }
 
+void BinaryRankOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
+                          std::int32_t word)
+{
+    const KernelView view = element != nullptr ? KernelView(element->band(0), CORE_DONT_CARE) : PredefinedElement(word);
+    std::unique_ptr<BufferObject> predefined;
+    if (element == nullptr) {
+        predefined = std::make_unique<BufferObject>(hostSystem(), 1, view.sizeX, view.sizeY, PixelType::S32);
+        fillPixels(predefined->band(0), CORE_DONT_CARE);
+        for (const Tap &tap : view.taps)
+            fillPixels(predefined->band(0).part(tap.column, tap.row, 1, 1), tap.weight);
+        element = predefined.get();
+    }
+    const auto entries = static_cast<std::int64_t>(view.taps.size());
+    const std::int64_t place = rank == PIM_MEDIAN ? (entries + 1) / 2 : rank;
+    StructElemMatchOverPieces(destination, source, *element, BinaryMode | 0x10,
+                              static_cast<std::int32_t>(std::clamp<std::int64_t>(entries - place + 1, 1, entries + 1)));
+}
+
+void ErodeStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                               std::int32_t iterations, std::int32_t mode)
+{
+    sumByElement(erodeElement, destination, source, element, iterations, mode);
+    if (source.type() != PixelType::U32) // for which there is no tier
+        noteElementTier(destination, source, element, mode);
+}
+void DilateStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                                std::int32_t iterations, std::int32_t mode)
+{
+    sumByElement(dilateElement, destination, source, element, iterations, mode);
+    noteElementTier(destination, source, element, mode);
+}
+void ThinStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                              std::int32_t iterations, std::int32_t mode)
+{
+    changeByElement(thinElement, destination, source, element, iterations, mode, true);
+}
+void ThickStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                               std::int32_t iterations, std::int32_t mode)
+{
+    changeByElement(thickElement, destination, source, element, iterations, mode, false);
+}
+
+void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                               std::int32_t flags, std::int32_t threshold)
+{
+    const bool binary = isBinaryFor(flags, source), decides = (flags & 0x15) != 0;
+    if (binary)
+        flags |= BinaryMode;
+    ElementLayer layer = matchElement;
+    layer.rule.shown = {decides ? binary ? Shown::Truth : Shown::AsSource : Shown::Unpacked, // a count is no pixel
+                        binary ? Shown::Truth : Shown::Own, Shown::Fixed};
+    layer.rule.surroundings = surroundingsOf(source, element, binary);
+    layer.storing = decides ? Conversion::Truth : Conversion::Wrap;
+    layer(destination, source, element, flags, threshold);
+    noteElementTier(destination, source, element, flags);
+}
+
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table)
 {
     connectMap(destination, source, table, 0);
@@ -114,7 +278,8 @@ void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, Buffe
 
 bool serveMorphologyRecord(const CallObject &record)
 {
-    return serveOneOf(record, erode3x3, dilate3x3, rankFilter, connectMap);
+    return serveOneOf(record, erode3x3, dilate3x3, rankFilter, erodeElement, dilateElement, thinElement, thickElement,
+                      matchElement, connectMap);
 }
 
 } // namespace pelx::pim

@@ -15,6 +15,25 @@ void Dilate3x3OverPieces(BufferObject &destination, BufferObject &source, std::i
 void RankOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
                     std::int32_t word);
 
+// The same in binary mode: counts the entries that agree.
+void BinaryRankOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
+                          std::int32_t word);
+
+// With any structuring element, so many times. A 1-bit source makes it binary, whatever the mode.
+void ErodeStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                               std::int32_t iterations, std::int32_t mode);
+void DilateStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                                std::int32_t iterations, std::int32_t mode);
+void ThinStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                              std::int32_t iterations, std::int32_t mode);
+void ThickStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                               std::int32_t iterations, std::int32_t mode);
+
+// Counts the entries that agree. `flags` is the mode; with 5 added only a full count makes a pixel all ones, with 0x10
+// one from the threshold on.
+void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
+                               std::int32_t flags, std::int32_t threshold);
+
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table);
 
 // Runs a record of one of these operations on the pieces that it carries; false when the code is another's.

@@ -3,17 +3,13 @@
 
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
-#include "core/pixel_loop.h"
 #include "morphology/float_order.h"
+#include "morphology/window.h"
 #include "pelxim/pelxim.h"
-
-#include <span>
 
 namespace pelx::pim {
 
 namespace {
-
-constexpr std::int32_t RunLength = 2048;
 
 // Finds the results of a run. The pixels under its first one are those under the taps.
 template <class T>
@@ -152,45 +148,39 @@ void sortFloats(float *values, std::size_t entries, std::int32_t length)
                      values + (k + 1) * static_cast<std::size_t>(length));
 }
 
-// Calls find(results, length, source) for every run of a piece. The source's first pixel lies under the top left corner
-// of the element when that is applied to the first result.
-template <class T, class Find>
-void forEachRun(const HostBuffer &destination, const HostBuffer &source, std::int32_t runLength, Find find)
-{
-    for (std::int32_t y = 0; y < destination.sizeY; ++y)
-        for (std::int32_t x = 0; x < destination.sizeX; x += runLength)
-            find(rowsOf<T>(destination).row(y) + x, std::min(runLength, destination.sizeX - x),
-                 RunSource{reinterpret_cast<const std::byte *>(rowsOf<T>(source).row(y) + x), source.pitchBytes});
-}
-
-void rankFloats(const HostBuffer &destination, const HostBuffer &source, std::span<const Tap> taps, std::size_t rank)
+void rankFloats(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, std::size_t rank)
 {
     constexpr std::size_t cached = 64 * 1024; // values
     const auto runLength = static_cast<std::int32_t>(std::clamp<std::size_t>(cached / taps.size(), 16, RunLength));
     std::vector<float> values(taps.size() * static_cast<std::size_t>(runLength));
-    forEachRun<float>(destination, source, runLength, [&](float *results, std::int32_t length, const RunSource &run) {
+    const auto find = [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
         float *next = values.data();
         for (const Tap &tap : taps)
             next = std::copy_n(run.under<float>(tap), length, next);
         sortFloats(values.data(), taps.size(), length);
-        std::copy_n(values.data() + (rank - 1) * static_cast<std::size_t>(length), length, results);
-    });
+        std::copy_n(values.data() + (rank - 1) * static_cast<std::size_t>(length), length,
+                    rowsOf<float>(destination).row(y) + x);
+    };
+    forEachRun(destination, corner, find, runLength);
 }
 
 template <class T>
-void rankNumbers(const HostBuffer &destination, const HostBuffer &source, std::span<const Tap> taps, std::size_t rank)
+void rankNumbers(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, std::size_t rank)
 {
+    const auto forRuns = [&](auto find) {
+        forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
+            find(rowsOf<T>(destination).row(y) + x, length, run, taps);
+        });
+    };
     const auto byBits = [&]<class Count> {
-        forEachRun<T>(destination, source, RunLength, [&](T *results, std::int32_t length, const RunSource &run) {
-            selectByBits<Count>(results, length, run, taps, rank);
+        forRuns([rank](T *results, std::int32_t length, const RunSource &run, std::span<const Tap> under) {
+            selectByBits<Count>(results, length, run, under, rank);
         });
     };
     if (const Select<T> select = findExchanges<T>(taps.size(), rank))
-        forEachRun<T>(destination, source, RunLength, [&](T *results, std::int32_t length, const RunSource &run) {
-            select(results, length, run, taps);
-        });
+        forRuns(select);
     else if constexpr (std::is_floating_point_v<T>)
-        rankFloats(destination, source, taps, rank);
+        rankFloats(destination, corner, taps, rank);
     else if (sizeof(T) == 1 && taps.size() < 256)
         byBits.template operator()<std::uint8_t>();
     else if (sizeof(T) <= 2 && taps.size() < 65536)
@@ -224,12 +214,11 @@ void DispatchRank(const HostBuffer &destination, const HostBuffer &source, const
     const std::size_t place = rank == PIM_MEDIAN ? (entries + 1) / 2
                               : rank < 0         ? entries
                                                  : std::clamp<std::size_t>(static_cast<std::size_t>(rank), 1, entries);
-    const HostBuffer area =
-        source.part(-view.centreX, -view.centreY, source.sizeX + view.sizeX - 1, source.sizeY + view.sizeY - 1);
-    if (orderMatters(area))
-        rankFloats(destination, area, view.taps, place);
+    const HostBuffer corner = cornerOf(source, view);
+    if (orderMatters(corner))
+        rankFloats(destination, corner, view.taps, place);
     else
-        visitPixelType(destination.type, [&]<class T> { rankNumbers<T>(destination, area, view.taps, place); });
+        visitPixelType(destination.type, [&]<class T> { rankNumbers<T>(destination, corner, view.taps, place); });
 }
 
 } // namespace pelx::pim

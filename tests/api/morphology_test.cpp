@@ -18,8 +18,8 @@ using test::Value;
 
 using Iterated = void (*)(CoreIdentifier, CoreIdentifier, std::int32_t, std::uint32_t);
 
-// The result of so many steps: the best pixel that is so far away at most. Those beyond the image stand for the nearest
-// ones, which take part anyway.
+// The result of so many steps: the best pixel that is so far away at most. Those beyond the image stand for the
+// nearest ones, which take part anyway.
 void checkSteps(bool erode, std::uint32_t source, std::uint32_t destination, std::int32_t iterations,
                 std::uint32_t mode, std::int32_t width, std::int32_t height)
 {
@@ -35,12 +35,14 @@ void checkSteps(bool erode, std::uint32_t source, std::uint32_t destination, std
                  0,
                  [&](CoreIdentifier from, CoreIdentifier to) { operation(from, to, iterations, mode); },
                  [&](const auto &pixel) {
-                     Value best = binary ? pixel(0, 0) != 0 : pixel(0, 0);
+                     const auto seen = [&](std::int32_t x, std::int32_t y) {
+                         return binary ? pixel(x, y) != 0 : pixel(x, y);
+                     };
+                     Value best = seen(0, 0);
                      for (std::int32_t y = -reach; y <= reach; ++y)
-                         for (std::int32_t x = -reach; x <= reach; ++x) {
-                             const Value value = binary ? pixel(x, y) != 0 : pixel(x, y);
-                             best = erode ? std::min(best, value) : std::max(best, value);
-                         }
+                         for (std::int32_t x = -reach; x <= reach; ++x)
+                             if (const Value value = seen(x, y); erode ? value < best : value > best)
+                                 best = value;
                      const Value allOnes = test::isFloat(destination) ? 1 : -1;
                      return test::wrapTo(destination, binary ? best * allOnes : best);
                  },

@@ -70,6 +70,9 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
                 const bool computed = x >= (inside ? left : 0) && x < width - (inside ? right : 0) &&
                                       y >= (inside ? top : 0) && y < height - (inside ? bottom : 0);
                 const auto neighbour = [&](std::int32_t dx, std::int32_t dy) {
+                    if ((operation.endsAcross && (x + dx < 0 || x + dx >= width)) ||
+                        (operation.endsDown && (y + dy < 0 || y + dy >= height)))
+                        return std::numeric_limits<Value>::quiet_NaN();
                     const std::int32_t farX = x + place.left + dx, farY = y + place.top + dy;
                     const std::int32_t nearX = std::clamp(farX, unread.left, before.width - 1 - unread.right);
                     const std::int32_t nearY = std::clamp(farY, unread.top, before.height - 1 - unread.bottom);

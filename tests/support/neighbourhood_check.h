@@ -35,6 +35,9 @@ struct NeighbourhoodOperation {
         std::function<bool(Value is, const Neighbours &pixel)> isRight;
     };
     std::optional<Second> second = {};
+
+    // With these nothing stands for the pixels left and right of an image or a view, or above and below it: they are NaN.
+    bool endsAcross = false, endsDown = false;
 };
 
 // Runs the operation on images of that size. Pixels beside the destination must keep their values, and so must the

@@ -1,0 +1,78 @@
+// PimMorphic: morphology with a structuring element.
+#include "pelxim/pelxim.h"
+
+#include "api/call_protocol.h"
+#include "layers/morphology_layers.h"
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure BadOperation{41, 4, "there is no such operation"};
+constexpr Failure BadCount{41, 5, "the number of iterations is below 0"};
+constexpr Failure BadMode{41, 6, "the mode is neither PIM_GREY nor PIM_BINARY"};
+constexpr Failure NeedsBuffer{35, 3, "this operation needs a structuring element in a buffer"};
+constexpr Failure BadCentre{6, 1, "the centre of the element lies outside it"};
+
+constexpr bool isPredefined(std::uint32_t element) { return element == PIM_SQUARE_3 || element == PIM_CROSS_3; }
+
+void MorphicWorker(Identifier source, Identifier destination, std::uint32_t element, std::int32_t operation,
+                   std::int32_t count, std::uint32_t mode, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    BufferObject *const entries = CoreBufferFromId(context, element);
+    if (from == nullptr || to == nullptr || entries == nullptr)
+        return;
+    if (!entries->kernelAttributes().centreInside(entries->sizeX(), entries->sizeY()))
+        return context.report(BadCentre);
+    const auto modeWord = static_cast<std::int32_t>(mode);
+    switch (operation) {
+    case PIM_MORPHIC_ERODE: return ErodeStructElemOverPieces(*to, *from, *entries, count, modeWord);
+    case PIM_MORPHIC_DILATE: return DilateStructElemOverPieces(*to, *from, *entries, count, modeWord);
+    case PIM_MORPHIC_THIN: return ThinStructElemOverPieces(*to, *from, *entries, count, modeWord);
+    case PIM_MORPHIC_THICK: return ThickStructElemOverPieces(*to, *from, *entries, count, modeWord);
+    case PIM_HIT_OR_MISS: return StructElemMatchOverPieces(*to, *from, *entries, modeWord | 5, 0);
+    case PIM_MATCH: return StructElemMatchOverPieces(*to, *from, *entries, modeWord, 0);
+    default: return context.report(BadOperation);
+    }
+}
+
+} // namespace
+
+void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
+                uint32_t mode)
+{
+    if (mode == PIM_DEFAULT)
+        mode = PIM_GREY;
+    if (runDirectly([&](ThreadContext &context) {
+            MorphicWorker(source, destination, element, operation, count, mode, context);
+        }))
+        return;
+    CallMessage message("PimMorphic", 0x2801011, PimMorphicUnpack);
+    message.image(source).image(destination);
+    if (isPredefined(element))
+        message.value(element);
+    else
+        message.object(StructuringElementKind, element);
+    message.value(operation).value(count).value(mode).run();
+}
+
+void PimMorphicUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const std::int32_t operation = served.integer(3), count = served.integer(4);
+    const std::uint32_t mode = served.word(5);
+    if (served.checking()) {
+        if (operation < PIM_MORPHIC_ERODE || operation > PIM_MATCH)
+            return served.refuse(BadOperation);
+        if (count < 0)
+            return served.refuse(BadCount);
+        if ((mode & (PIM_GREY | PIM_BINARY)) == 0)
+            return served.refuse(BadMode);
+        if (isPredefined(served.word(2)))
+            return served.refuse(NeedsBuffer);
+    }
+    MorphicWorker(served.identifier(0), served.identifier(1), served.word(2), operation, count, mode, served.context());
+}

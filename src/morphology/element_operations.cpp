@@ -1,0 +1,325 @@
+// Morphology with structuring elements.
+#include "morphology/element_operations.h"
+
+#include "core/pixel_copy.h"
+#include "morphology/float_order.h"
+#include "morphology/window.h"
+#include "pelx/pelx.h"
+
+namespace pelx::pim {
+
+namespace {
+
+constexpr std::int32_t BinaryMode = 0x1000;
+
+// --- Grey dilation and erosion: the highest sum, the lowest difference ---
+
+template <class Extreme, class T>
+void foldRows(const HostBuffer &destination, const HostBuffer &corner, const auto &window)
+{
+    forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &source) {
+        window.fold(rowsOf<T>(destination).row(y) + x, length, source);
+    });
+}
+
+// A rectangle: down its columns into a line, then across that.
+template <class Extreme, class T>
+void foldRectangle(const HostBuffer &destination, const HostBuffer &corner, const KernelView &element)
+{
+    std::vector<Tap> column, row;
+    for (std::int32_t y = 0; y < element.sizeY; ++y)
+        column.push_back({0, y, 0});
+    for (std::int32_t x = 0; x < element.sizeX; ++x)
+        row.push_back({x, 0, 0});
+    const Window<PixelEntry<Extreme, T>> down(column), across(row);
+    std::vector<T> line(static_cast<std::size_t>(RunLength + element.sizeX));
+    const RunSource inLine{reinterpret_cast<const std::byte *>(line.data()), 0};
+    forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &source) {
+        down.fold(line.data(), length + element.sizeX - 1, source);
+        across.fold(rowsOf<T>(destination).row(y) + x, length, inLine);
+    });
+}
+
+template <class Extreme>
+void foldSums(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    const HostBuffer corner = cornerOf(source, element);
+    const bool zeros = std::ranges::all_of(element.taps, [](const Tap &tap) { return tap.weight == 0; });
+    const bool rectangle =
+        zeros &&
+        element.taps.size() == static_cast<std::size_t>(element.sizeX) * static_cast<std::size_t>(element.sizeY) &&
+        !orderMatters(corner);
+    visitPixelType(source.type, [&]<class T> {
+        if (rectangle)
+            foldRectangle<Extreme, T>(destination, corner, element);
+        else if (zeros)
+            foldRows<Extreme, T>(destination, corner, Window<PixelEntry<Extreme, T>>(element.taps));
+        else
+            foldRows<Extreme, T>(destination, corner, Window<SumEntry<Extreme, T>>(element.taps));
+    });
+}
+
+// --- Counts ---
+
+// Calls use(x, y, length, counts) for every run, with the number of pixels that equal their entries. They are as wide
+// as the pixels, or 32 bits where that is too little: then they are added up from groups.
+template <class T, class Use>
+void countAgreeing(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, Use use)
+{
+    using Count = typename CountEntry<T>::Result;
+    constexpr std::size_t most = std::numeric_limits<Count>::max() - 1; // so that one more can be asked for
+    std::vector<Window<CountEntry<T>>> groups;
+    for (std::size_t k = 0; k == 0 || k < taps.size(); k += most)
+        groups.emplace_back(taps.subspan(k, std::min(most, taps.size() - k)));
+    forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &source) {
+        alignas(64) Count counts[RunLength];
+        groups[0].fold(counts, length, source);
+        if (groups.size() == 1)
+            return use(x, y, length, counts);
+        alignas(64) std::uint32_t sums[RunLength];
+        std::copy_n(counts, length, sums);
+        for (std::size_t k = 1; k < groups.size(); ++k) {
+            groups[k].fold(counts, length, source);
+            for (std::int32_t at = 0; at < length; ++at)
+                sums[at] += counts[at];
+        }
+        use(x, y, length, sums);
+    });
+}
+
+// What a count decides: from a limit on a pixel becomes all ones or 0, else it stays or becomes 0.
+struct Decision {
+    std::size_t limit;
+    bool result = true;
+    bool stays = false;
+};
+
+template <class T, class Count>
+void decideRun(T *results, std::int32_t length, const Count *counts, const T *pixels, Count limit,
+               const Decision &decision)
+{
+    const T met = decision.result ? AllOnes<T> : T{0};
+    if (decision.stays) {
+#pragma GCC ivdep
+        for (std::int32_t x = 0; x < length; ++x) {
+            const T pixel = pixels[x];
+            results[x] = counts[x] >= limit ? met : pixel;
+        }
+    } else {
+#pragma GCC ivdep
+        for (std::int32_t x = 0; x < length; ++x)
+            results[x] = counts[x] >= limit ? met : T{0};
+    }
+}
+
+void decide(const HostBuffer &destination, const HostBuffer &source, const KernelView &element,
+            const Decision &decision)
+{
+    const std::size_t limit = std::min(decision.limit, element.taps.size() + 1);
+    visitPixelBits(source.type, [&]<class T> {
+        countAgreeing<T>(destination, cornerOf(source, element), element.taps,
+                         [&]<class Count>(std::int32_t x, std::int32_t y, std::int32_t length, const Count *counts) {
+                             decideRun(rowsOf<T>(destination).row(y) + x, length, counts, rowsOf<T>(source).row(y) + x,
+                                       static_cast<Count>(limit), decision);
+                         });
+    });
+}
+
+// --- Binary mode: entries are 0 or 255, as the pixels are ---
+
+KernelView binaryElement(const HostBuffer &element, bool inverted = false)
+{
+    KernelView result(element, CORE_DONT_CARE);
+    for (Tap &tap : result.taps)
+        tap.weight = (tap.weight != 0) != inverted ? 255 : 0;
+    return result;
+}
+
+// Left and right of a piece no pixel takes part, whatever lies there: 1 is neither 0 nor 255.
+void decideInside(const HostBuffer &destination, const HostBuffer &source, const KernelView &element,
+                  const Decision &decision)
+{
+    const HostBuffer corner = cornerOf(source, element);
+    fillPixels(corner.part(0, 0, element.centreX, corner.sizeY), 1);
+    fillPixels(corner.part(element.centreX + source.sizeX, 0, element.sizeX - 1 - element.centreX, corner.sizeY), 1);
+    decide(destination, source, element, decision);
+}
+
+// --- Thickening and thinning ---
+
+struct Thickening {
+    template <class T>
+    static constexpr bool changes(T pixel, T high, T low)
+    {
+        return high <= pixel && pixel < low;
+    }
+    template <class T>
+    static constexpr T result(T, T low)
+    {
+        return low;
+    }
+};
+struct Thinning {
+    template <class T>
+    static constexpr bool changes(T pixel, T high, T low)
+    {
+        return high < pixel && pixel <= low;
+    }
+    template <class T>
+    static constexpr T result(T high, T)
+    {
+        return high;
+    }
+};
+
+// The pixels under one kind of entries for a mask: up to four, filled up with the last one, so that one loop serves
+// all.
+template <class T>
+std::array<const T *, 4> pixelsUnder(const RunSource &source, std::span<const Tap> taps)
+{
+    std::array<const T *, 4> pixels;
+    for (std::size_t k = 0; k < 4; ++k)
+        pixels[k] = source.under<T>(taps[taps.size() - 1 - std::min(k, taps.size() - 1)]);
+    return pixels;
+}
+
+template <class Extreme, class T>
+T extremeOf(const std::array<const T *, 4> &pixels, std::int32_t x)
+{
+    T best = Extreme::template start<T>;
+    best = Extreme::of(best, pixels[0][x]);
+    best = Extreme::of(best, pixels[1][x]);
+    best = Extreme::of(best, pixels[2][x]);
+    return Extreme::of(best, pixels[3][x]);
+}
+
+// Writes a run of results from functions that tell the extremes of pixel x. Returns whether any differs from its pixel.
+template <class Rule, class T, class High, class Low>
+bool changeRun(T *results, const T *pixels, std::int32_t length, High highest, Low lowest)
+{
+    // As wide as the pixels: then the compiler vectorises it.
+    std::conditional_t<sizeof(T) == 1, std::uint8_t, std::conditional_t<sizeof(T) == 2, std::uint16_t, std::uint32_t>>
+        changed = 0;
+#pragma GCC ivdep
+    for (std::int32_t x = 0; x < length; ++x) {
+        const T pixel = pixels[x], high = highest(x), low = lowest(x);
+        const bool changes = Rule::changes(pixel, high, low);
+        changed |= changes;
+        results[x] = changes ? Rule::result(high, low) : pixel;
+    }
+    return changed != 0;
+}
+
+template <class Rule>
+bool change(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    std::vector<Tap> background, foreground;
+    for (const Tap &tap : element.taps)
+        (tap.weight == 0 ? background : foreground).push_back(tap);
+    const auto isFew = [](const std::vector<Tap> &taps) { return !taps.empty() && taps.size() <= 4; };
+    bool changed = false;
+    visitPixelType(source.type, [&]<class T> {
+        const Window<PixelEntry<Highest, T>> highest(background);
+        const Window<PixelEntry<Lowest, T>> lowest(foreground);
+        forEachRun(destination, cornerOf(source, element),
+                   [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
+                       T *const results = rowsOf<T>(destination).row(y) + x;
+                       const T *const pixels = rowsOf<T>(source).row(y) + x;
+                       if (isFew(background) && isFew(foreground)) {
+                           changed |= changeRun<Rule>(
+                               results, pixels, length,
+                               [under = pixelsUnder<T>(run, background)](std::int32_t at) {
+                                   return extremeOf<Highest>(under, at);
+                               },
+                               [under = pixelsUnder<T>(run, foreground)](std::int32_t at) {
+                                   return extremeOf<Lowest>(under, at);
+                               });
+                           return;
+                       }
+                       alignas(64) T high[RunLength], low[RunLength];
+                       highest.fold(high, length, run);
+                       lowest.fold(low, length, run);
+                       changed |= changeRun<Rule>(
+                           results, pixels, length, [&high](std::int32_t at) { return high[at]; },
+                           [&low](std::int32_t at) { return low[at]; });
+                   });
+    });
+    return changed;
+}
+
+} // namespace
+
+void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                              std::int32_t, std::int32_t mode)
+{
+    if ((mode & BinaryMode) != 0)
+        return decideInside(destination, source, binaryElement(element), {.limit = 1, .result = true, .stays = true});
+    foldSums<Highest>(destination, source, KernelView(element, CORE_DONT_CARE));
+}
+
+void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                             std::int32_t, std::int32_t mode)
+{
+    if ((mode & BinaryMode) != 0) // inverted entries count the pixels that fail
+        return decideInside(destination, source, binaryElement(element, true),
+                            {.limit = 1, .result = false, .stays = true});
+    KernelView heights(element, CORE_DONT_CARE);
+    for (Tap &tap : heights.taps)
+        tap.weight = -tap.weight;
+    foldSums<Lowest>(destination, source, heights);
+}
+
+void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                             std::int32_t flags, std::int32_t threshold)
+{
+    const bool binary = (flags & BinaryMode) != 0;
+    const KernelView view = binary ? binaryElement(element) : KernelView(element, CORE_DONT_CARE);
+    if ((flags & 5) != 0)
+        return (binary ? decideInside : decide)(destination, source, view, {.limit = view.taps.size()});
+    if ((flags & 0x10) != 0)
+        return decide(destination, source, view, {.limit = static_cast<std::size_t>(std::max(threshold, 0))});
+    visitPixelBits(source.type, [&]<class T> {
+        countAgreeing<T>(destination, cornerOf(source, view), view.taps,
+                         [&]<class Count>(std::int32_t x, std::int32_t y, std::int32_t length, Count *counts) {
+                             HostBuffer run;
+                             run.address = reinterpret_cast<std::byte *>(counts);
+                             run.sizeX = length;
+                             run.sizeY = 1;
+                             run.type = PixelTypeOf<Count>;
+                             copyPixels(destination.part(x, y, length, 1), run);
+                         });
+    });
+}
+
+void DispatchThick(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t,
+                   std::int32_t mode)
+{
+    if ((mode & BinaryMode) == 0) {
+        thicken(destination, source, KernelView(element, CORE_DONT_CARE));
+        return;
+    }
+    const KernelView pattern = binaryElement(element);
+    decideInside(destination, source, pattern, {.limit = pattern.taps.size(), .result = true, .stays = true});
+}
+
+void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t,
+                  std::int32_t mode)
+{
+    if ((mode & BinaryMode) == 0) {
+        thin(destination, source, KernelView(element, CORE_DONT_CARE));
+        return;
+    }
+    const KernelView pattern = binaryElement(element);
+    decideInside(destination, source, pattern, {.limit = pattern.taps.size(), .result = false, .stays = true});
+}
+
+bool thicken(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    return change<Thickening>(destination, source, element);
+}
+bool thin(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    return change<Thinning>(destination, source, element);
+}
+
+} // namespace pelx::pim

@@ -1,0 +1,34 @@
+// Morphology with structuring elements. An element isn't mirrored: its entry (i, j) lies over the pixel
+// (x - centreX + i, y - centreY + j). Entries of CORE_DONT_CARE don't belong to it.
+#pragma once
+
+#include "core/kernel_view.h"
+
+namespace pelx::pim {
+
+// In binary mode (0x1000) the pieces hold bytes, 0 and 255; the source's are a copy that may be written to. Otherwise
+// both have the same type. The source is readable as far around as the element reaches. The number of iterations only
+// travels along: each is a call of its own.
+void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                             std::int32_t iterations, std::int32_t mode);
+void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                              std::int32_t iterations, std::int32_t mode);
+
+// Counts the pixels that equal their entries. With one of the flags 5 the result is all ones where all do, else 0; with
+// 0x10 where as many as the threshold do. Counts go into a destination of any type.
+void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                             std::int32_t flags, std::int32_t threshold);
+
+// Thickening gives a pixel the lowest value under the entries that aren't 0, when that is higher than the pixel and the
+// pixel isn't lower than any under the entries of 0. Thinning gives it the highest of these in the opposite case.
+void DispatchThick(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                   std::int32_t iterations, std::int32_t mode);
+void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
+                  std::int32_t iterations, std::int32_t mode);
+
+// The same, not in binary mode, with an element that is at hand. The pieces must not overlap. Returns whether any pixel
+// has changed.
+bool thicken(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
+bool thin(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
+
+} // namespace pelx::pim
