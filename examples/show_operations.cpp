@@ -26,6 +26,21 @@ void showEqualisation(const Buffer &scene, const std::string &directory)
     save(bright, directory + "/equalised.png");
 }
 
+// The scene smoothed a little and a lot, and the edges that are left.
+void showRecursiveFilters(const Buffer &scene, const std::string &directory)
+{
+    for (const int smoothness : {40, 90}) {
+        const std::uint32_t filter = PIM_SECOND_ORDER + PIM_SMOOTHNESS(smoothness);
+        const std::string name = std::to_string(smoothness) + ".png";
+        const Buffer smoothed, edges;
+        PimConvolve(scene, smoothed, filter + PIM_SMOOTHED);
+        save(smoothed, directory + "/smoothed_" + name);
+        PimConvolve(scene, edges, filter + PIM_GRADIENT_MAGNITUDE);
+        PimArith(edges, 10, edges, PIM_MUL_CONST | PIM_SATURATE); // the scene has little contrast
+        save(edges, directory + "/gradients_" + name);
+    }
+}
+
 // How strong each frequency is, 0 in the middle: edges are lines across their own direction.
 void showSpectrum(const Buffer &scene, const std::string &directory)
 {
@@ -48,5 +63,6 @@ int main(int count, char **arguments)
     save(scene, directory + "/scene.png");
 
     showEqualisation(scene, directory);
+    showRecursiveFilters(scene, directory);
     showSpectrum(scene, directory);
 }

@@ -271,11 +271,10 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
  * Their words are the sum of a family, a smoothness and an operation: PIM_SECOND_ORDER + PIM_SMOOTHNESS(70) + PIM_DX.
  * Images have at least 3 x 3 pixels; nothing beyond them is read.
  *
- * Results fill the range of the destination's type, as the values of an 8-bit image fill theirs: smooth 8-bit images
- * into 8-bit ones. Wider sources count with their highest 8 bits in use, so that a 16-bit image of 1000 everywhere is
- * 64000 when smoothed, and a float image of 100 is 25600. Smoothed values have 8 significant bits, signed first and
- * second derivatives 11, the Laplacian 12; in float images all are scaled to 16 bits. Where a type has no sign, the
- * middle of its range stands for 0. */
+ * Results fill the range of the destination's type, as those of an 8-bit image fill 8 bits: so smooth 8-bit images into
+ * 8-bit ones. Wider sources count with the highest 8 bits that they use. A 16-bit image of 1000 everywhere is 64000
+ * when smoothed, and a float image of 100 is 25600: float results are scaled to 16 bits. Derivatives reach the ends of
+ * their range at a step from black to white. Where a type has no sign, the middle of its range stands for their 0. */
 #define PIM_FIRST_ORDER 0x90100000u  /* weights fall exponentially from the pixel on: faster, exact on flat areas */
 #define PIM_SECOND_ORDER 0xA0100000u /* weights are rounder, much like a Gaussian's: better derivatives */
 
@@ -286,8 +285,7 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_SHARPENED 0x03u       /* PIM_SMOOTHED minus half the Laplacian */
 #define PIM_ABSOLUTE_DY 0x05u     /* PIM_DY without its sign */
 #define PIM_ABSOLUTE_DX 0x06u
-#define PIM_GRADIENT_MAGNITUDE                                                                                         \
-    0x07u /* the length of the vector of PIM_DX and PIM_DY; three bands into one give theirs */
+#define PIM_GRADIENT_MAGNITUDE 0x07u /* how steep the image is; for three bands into one, all of them together */
 #define PIM_GRADIENT_SQUARED 0x09u
 #define PIM_DX 0x0Au /* the derivative to the right: positive where it gets brighter */
 #define PIM_DY 0x0Bu /* the same downwards */

@@ -16,7 +16,7 @@ int bitsOf(double value)
         return 128;
     const double whole = std::trunc(value);
     if (whole == 0)
-        return value < 0;
+        return value < 0 ? 1 : 0;
     int bits = 0;
     const double fraction = std::frexp(std::abs(whole), &bits);
     return whole < 0 && fraction > 0.5 ? bits + 1 : bits; // -128 has 8 bits, like 127 and its sign

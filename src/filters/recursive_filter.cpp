@@ -116,7 +116,7 @@ void runFilter(FilterFamily family, const HostBuffer &result, const HostBuffer &
     const bool bySettings = code == 0;
     const Operation *const operation = findOperation(bySettings ? settings.operation : code);
     if (operation == nullptr)
-        return;
+        return; // refused by isFilterOperation before
 
     // Between signed images, smoothed values come back to where the source's were, also if none was negative.
     const bool floats = isFloat(source.type) || isFloat(result.type),

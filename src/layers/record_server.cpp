@@ -27,6 +27,7 @@ namespace {
 constexpr std::uint32_t PublicArithmetic = 0x800822;
 
 // Each runs the records of its operations and returns false for all others.
+// clang-format off
 constexpr bool (*servers[])(const CallObject &) = {
     serveArithmeticRecord,
     serveColourRecord,
@@ -43,6 +44,7 @@ constexpr bool (*servers[])(const CallObject &) = {
     serveTransformRecord,
     serveTranslationRecord,
 };
+// clang-format on
 
 } // namespace
 

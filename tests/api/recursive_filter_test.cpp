@@ -472,6 +472,24 @@ TEST(RecursiveFilter, FiltersBandsOneByOne)
     CoreBufFree(results);
 }
 
+TEST(RecursiveFilter, TakesThreeBandsTogetherForOneMagnitude)
+{
+    constexpr std::int32_t width = 30, height = 20;
+    const Picture picture = scene(width, height);
+    const CoreIdentifier colours = CoreBufAllocColor(CORE_HOST_SYSTEM, 3, width, height, CORE_FLOAT_32, CORE_IMAGE);
+    std::vector<float> bands;
+    for (int band = 0; band < 3; ++band)
+        bands.insert(bands.end(), picture.pixels.begin(), picture.pixels.end());
+    CoreBufPut2d(colours, bands.data());
+    const Image result(CORE_FLOAT_32, width, height);
+    PimConvolve(colours, result, PIM_FIRST_ORDER + PIM_GRADIENT_MAGNITUDE);
+    const std::vector<Value> found = result.pixels();
+    const Picture one = convolve(picture, CORE_FLOAT_32, PIM_FIRST_ORDER + PIM_GRADIENT_MAGNITUDE);
+    for (std::size_t k = 0; k < found.size(); ++k)
+        ASSERT_NEAR(found[k], std::sqrt(3) * one.pixels[k], 1) << k;
+    CoreBufFree(colours);
+}
+
 TEST(RecursiveFilter, ThatFindsNoMemoryLeavesTheDestination)
 {
     const Picture picture = scene(20, 20);
