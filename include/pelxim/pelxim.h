@@ -515,6 +515,49 @@ void PimLabelUnpack(struct CallObject *call);
 void PimDistance(CoreIdentifier source, CoreIdentifier destination, int32_t metric);
 void PimDistanceUnpack(struct CallObject *call);
 
+/* Numbers the connected groups of pixels that aren't 0 from 1, row by row, and gives every pixel of the destination the
+ * number of the nearest group. The method is the metric: PIM_CHESSBOARD, the default, or PIM_CHAMFER, which counts up
+ * to 255 in 8-bit images and then from 1 again. An image without groups is one zone. With more than 65531 groups for a
+ * destination of up to 16 bits the error is (34, 9). */
+void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method);
+void PimZoneOfInfluenceUnpack(struct CallObject *call);
+
+/* What PimWatershed writes: one of these, or both joined. */
+#define PIM_WATERSHED_LINES 0x1u  /* 0 on the lines between basins, all ones elsewhere; the default */
+#define PIM_WATERSHED_LABELS 0x2u /* the number of each pixel's basin, counted from 1 */
+
+/* Of each of these pairs one word may be added; the first is the default. */
+#define PIM_WATERSHED_MINIMA 0x4u /* basins grow from the darkest pixels */
+#define PIM_WATERSHED_MAXIMA 0x8u /* from the brightest */
+
+#define PIM_WATERSHED_LINES_4 0x10u /* the pixels of a line share sides */
+#define PIM_WATERSHED_LINES_8 0x20u /* some share corners only */
+
+#define PIM_WATERSHED_REGULAR 0x20000u /* lines run where basins meet */
+#define PIM_WATERSHED_STRAIGHT 0x80u   /* straight from branch to branch; PIM_WATERSHED_SKIP_LAST comes with it */
+
+#define PIM_WATERSHED_BY_LEVELS 0x1000u    /* a pixel belongs to the basin that reaches it first */
+#define PIM_WATERSHED_BY_IMMERSION 0x2000u /* basins share a plateau between them; (34, 9) with more than 65532 */
+
+#define PIM_WATERSHED_FLOOD_8 0x8000u /* by levels: basins spread to the side and to corners */
+#define PIM_WATERSHED_FLOOD_4 0x4000u /* to the side only */
+
+/* These may be added, too, the last two by levels only. */
+#define PIM_WATERSHED_SKIP_LAST 0x100u   /* the level that comes last isn't flooded: the background of a distance map */
+#define PIM_WATERSHED_FILL_SOURCE 0x200u /* writes into the source, too: basins filled up to where they overflow */
+#define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels; 255 is a wall, in 16-bit destinations 65535 */
+
+/* Floods an image level by level and divides it into the basins that fill. `marker` may be 0. If it isn't, each
+ * connected region where it is 0 becomes a basin. So does each minimum (or maximum) of the source that is at least
+ * `variation` levels deep; shallower ones join their neighbours. PIM_DEFAULT stands for a variation of 1, and with 0
+ * only the marker makes basins.
+ *
+ * Images have 8 or 16 bits. Where there are more basins than labels, these repeat; lines run between all of them.
+ * Pixels in no basin are 0 among labels, all ones by immersion. */
+void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
+                  uint32_t control);
+void PimWatershedUnpack(struct CallObject *call);
+
 /* --- Results: where measurements put their numbers -----------------------------------------------------------------
  *
  * A measurement writes into a result object, from which the numbers are read as often as needed. It replaces what the

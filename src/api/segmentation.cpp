@@ -1,13 +1,20 @@
-// PimDistance.
+// PimDistance, PimWatershed and PimZoneOfInfluence.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
+#include "core/binarize.h"
+#include "core/buffer_operations.h"
 #include "layers/segmentation_layers.h"
+#include "layers/temporary.h"
 
 using namespace pelx;
 using namespace pelx::pim;
 
 namespace {
+
+constexpr Failure NoFloodMemory{12, 1, "there isn't enough memory for the work buffers"};
+
+// --- Distance maps ---
 
 constexpr Failure BadMetric{41, 3, "there is no such metric"};
 
@@ -18,6 +25,111 @@ void DistanceWorker(Identifier source, Identifier destination, std::int32_t metr
     BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
     if (from != nullptr && to != nullptr)
         DistanceOverPieces(*to, *from, metric, 7);
+}
+
+// --- Watersheds ---
+
+constexpr Failure OneBitImage{44, 7, "a watershed takes no 1-bit images"};
+constexpr Failure DeepImage{46, 1, "a watershed takes images of 8 and 16 bits only"};
+constexpr Failure BadVariation{46, 2, "the variation is negative, or larger than the source's grey levels allow"};
+constexpr Failure BadControl{41, 5, "the control word is 0, or holds a bit that means nothing"};
+constexpr Failure Contradiction{46, 3, "two words that were joined exclude each other"};
+constexpr Failure NoStart{46, 4, "without a marker image, basins need a variation above 0 and can't take its labels"};
+
+// One word of each pair always holds: the first, unless the other one is given. Only those of the first pair can be
+// joined.
+constexpr std::uint32_t WatershedPairs[][2] = {
+    {PIM_WATERSHED_LINES, PIM_WATERSHED_LABELS},           {PIM_WATERSHED_MINIMA, PIM_WATERSHED_MAXIMA},
+    {PIM_WATERSHED_REGULAR, PIM_WATERSHED_STRAIGHT},       {PIM_WATERSHED_LINES_4, PIM_WATERSHED_LINES_8},
+    {PIM_WATERSHED_BY_LEVELS, PIM_WATERSHED_BY_IMMERSION}, {PIM_WATERSHED_FLOOD_8, PIM_WATERSHED_FLOOD_4}};
+
+std::uint32_t completedControl(std::uint32_t control)
+{
+    control &= ~PIM_DEFAULT;
+    for (const auto &[usual, other] : WatershedPairs)
+        if ((control & (usual | other)) == 0)
+            control |= usual;
+    return (control & PIM_WATERSHED_STRAIGHT) != 0 ? control | PIM_WATERSHED_SKIP_LAST : control;
+}
+
+// The floods serve no other images, whether arguments are checked or not.
+const Failure *brokenDepthRule(std::initializer_list<const BufferObject *> images)
+{
+    for (const BufferObject *const image : images)
+        if (image != nullptr && depthOf(image->type()) != 8 && depthOf(image->type()) != 16)
+            return isBinary(image->type()) ? &OneBitImage : &DeepImage;
+    return nullptr;
+}
+
+// The first other rule that a call breaks, or null.
+const Failure *brokenWatershedRule(PixelType source, bool hasMarker, std::uint32_t variation, std::uint32_t control)
+{
+    constexpr std::uint32_t options = PIM_WATERSHED_SKIP_LAST | PIM_WATERSHED_FILL_SOURCE | PIM_WATERSHED_MARKER_LABELS,
+                            notByImmersion = PIM_WATERSHED_FILL_SOURCE | PIM_WATERSHED_MARKER_LABELS |
+                                             PIM_WATERSHED_FLOOD_4 | PIM_WATERSHED_FLOOD_8;
+    std::uint32_t known = PIM_DEFAULT | options;
+    bool contradiction = (control & PIM_DEFAULT) != 0 && control != PIM_DEFAULT;
+    for (const auto &[a, b] : WatershedPairs) {
+        known |= a | b;
+        contradiction |= a != PIM_WATERSHED_LINES && (control & a) != 0 && (control & b) != 0;
+    }
+    contradiction |= (control & PIM_WATERSHED_BY_IMMERSION) != 0 && (control & notByImmersion) != 0;
+
+    if (variation != PIM_DEFAULT && variation > (1u << depthOf(source)) - 2)
+        return &BadVariation;
+    if (control == 0 || (control & ~known) != 0)
+        return &BadControl;
+    if (contradiction)
+        return &Contradiction;
+    return !hasMarker && ((control & PIM_WATERSHED_MARKER_LABELS) != 0 || variation == 0) ? &NoStart : nullptr;
+}
+
+void WatershedWorker(Identifier source, Identifier marker, Identifier destination, std::int32_t variation,
+                     std::uint32_t control, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
+    BufferObject *const marks = marker != 0 ? CoreBufferFromId(context, marker) : nullptr;
+    if (from == nullptr || to == nullptr || (marker != 0 && marks == nullptr))
+        return;
+    if (const Failure *const failure = brokenDepthRule({from, to, marks}))
+        return context.report(*failure);
+    reportingFailures(context, NoFloodMemory, [&] {
+        WatershedOverPieces(*to, *from, marks, variation == PIM_DEFAULT ? 1 : variation, completedControl(control));
+    });
+}
+
+// --- Zones of influence ---
+
+constexpr Failure BadMethod{45, 8, "there is no such method"};
+constexpr std::int32_t SecondName = 0x2000; // of PIM_CHESSBOARD
+
+// From a distance map: its basins are the zones. All objects must be 0 in the image that is mapped, and nothing else.
+void zonesByChamfer(BufferObject &destination, BufferObject &source)
+{
+    const auto map = makeTemporary(hostSystem(), std::min(destination.bands(), source.bands()),
+                                   std::min(destination.sizeX(), source.sizeX()),
+                                   std::min(destination.sizeY(), source.sizeY()), PixelType::U16);
+    binarizeBuffer(*map, source, Condition::Equal, 0);
+    DistanceOverPieces(*map, *map, PIM_CHAMFER, 7);
+    const bool direct = depthOf(destination.type()) == 8 || depthOf(destination.type()) == 16;
+    WatershedOverPieces(direct ? destination : *map, *map, nullptr, 1, completedControl(PIM_WATERSHED_LABELS));
+    if (!direct)
+        copyBuffer(destination, *map);
+}
+
+void ZoneOfInfluenceWorker(Identifier source, Identifier destination, std::int32_t method, ThreadContext &context)
+{
+    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    reportingFailures(context, NoFloodMemory, [&] {
+        if (method == SecondName)
+            method = PIM_CHESSBOARD;
+        if (method == PIM_CHESSBOARD || method == PIM_DEFAULT)
+            ZoneOfInfluenceOverPieces(*to, *from, method);
+        else
+            zonesByChamfer(*to, *from);
+    });
 }
 
 } // namespace
@@ -35,4 +147,53 @@ void PimDistanceUnpack(CallObject *call)
 {
     const ServedCall served(call);
     DistanceWorker(served.identifier(0), served.identifier(1), served.integer(2), served.context());
+}
+
+void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
+                  uint32_t control)
+{
+    if (runDirectly(
+            [=](ThreadContext &context) { WatershedWorker(source, marker, destination, variation, control, context); }))
+        return;
+    CallMessage message("PimWatershed", 0x80100F, PimWatershedUnpack);
+    message.image(source);
+    marker != 0 ? message.image(marker) : message.value(0);
+    message.image(destination).value(variation).value(control).run();
+}
+
+void PimWatershedUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const bool hasMarker = served.identifier(1) != 0;
+    if (served.checking()) {
+        const Failure *failure =
+            brokenDepthRule({&served.buffer(0), &served.buffer(2), hasMarker ? &served.buffer(1) : nullptr});
+        if (failure == nullptr)
+            failure = brokenWatershedRule(served.buffer(0).type(), hasMarker, served.word(3), served.word(4));
+        if (failure != nullptr)
+            return served.refuse(*failure);
+    }
+    WatershedWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.integer(3), served.word(4),
+                    served.context());
+}
+
+void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method)
+{
+    if (runDirectly([=](ThreadContext &context) { ZoneOfInfluenceWorker(source, destination, method, context); }))
+        return;
+    CallMessage("PimZoneOfInfluence", 0x801010, PimZoneOfInfluenceUnpack)
+        .image(source)
+        .image(destination)
+        .value(method)
+        .run();
+}
+
+void PimZoneOfInfluenceUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const std::int32_t method = served.integer(2);
+    if (served.checking() && method != PIM_CHAMFER && method != PIM_CHESSBOARD && method != SecondName &&
+        method != PIM_DEFAULT)
+        return served.refuse(BadMethod);
+    ZoneOfInfluenceWorker(served.identifier(0), served.identifier(1), method, served.context());
 }

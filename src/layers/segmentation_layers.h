@@ -3,6 +3,8 @@
 
 #include "layers/layer.h"
 #include "segmentation/distance.h"
+#include "segmentation/watershed.h"
+#include "segmentation/zone_of_influence.h"
 
 namespace pelx::pim {
 
@@ -10,7 +12,14 @@ namespace pelx::pim {
 inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t> DistanceOverPieces{
     0x80100E, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, DispatchDistance, {1, 0, 2, 3}};
 
+inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t> ZoneOfInfluenceOverPieces{
+    0x801010, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, DispatchZoneOfInfluence, {1, 0, 2}};
+
+// `marker` may be null, `control` is the completed word of PimWatershed.
+void WatershedOverPieces(BufferObject &destination, BufferObject &source, BufferObject *marker, std::int32_t variation,
+                         std::uint32_t control);
+
 // Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-inline bool serveSegmentationRecord(const CallObject &record) { return serveOneOf(record, DistanceOverPieces); }
+bool serveSegmentationRecord(const CallObject &record);
 
 } // namespace pelx::pim

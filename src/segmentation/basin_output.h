@@ -1,0 +1,51 @@
+// What a flood leaves, and how it becomes an image: of labels, of the lines between basins, or of both.
+#pragma once
+
+#include "core/pixel_loop.h"
+#include "segmentation/flood_grid.h"
+
+#include <vector>
+
+namespace pelx::pim {
+
+// What a chain of line pixels finds at a position.
+enum class LineMark : std::uint8_t { None, Traced, Untraced, Wall };
+
+struct Basins {
+    BorderedGrid grid;
+
+    // Of each position; 0 where there is no basin. Where two basins meet, the line runs along the lower ranks.
+    WorkArray<std::uint16_t> ranks;
+
+    // The label of a basin is (rank ^ inverted) >> shift, as narrow as the destination.
+    std::uint16_t inverted;
+    int shift;
+
+    // Of the flood by immersion: what is no basin and yet takes part in straight lines. There a pixel that is already
+    // on a line makes no line beside it.
+    std::vector<LineMark> marks;
+};
+
+// A straight piece of a line, from one position to another.
+struct Segment {
+    std::int32_t from, to;
+};
+
+// Writes what the control word of PimWatershed asks for. All memory is taken before that.
+class BasinOutput {
+public:
+    BasinOutput(const Basins &basins, std::uint32_t control);
+    void write(const HostBuffer &destination) const;
+
+private:
+    template <class D>
+    void writePixels(const PixelRows<D> &rows) const;
+
+    const Basins &basins_;
+    std::uint32_t kind_; // PIM_WATERSHED_LINES, _LABELS or both
+    bool straight_;
+    bool corners_;               // lines also touch at corners
+    std::vector<Segment> lines_; // the straight ones
+};
+
+} // namespace pelx::pim
