@@ -558,6 +558,15 @@ void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier d
                   uint32_t control);
 void PimWatershedUnpack(struct CallObject *call);
 
+/* Separates dark pixels from bright ones where the light is uneven: each pixel of an unsigned 8-bit image is compared
+ * with a threshold that follows the grey levels around it. `settings` is a context of the kind PIM_THRESHOLD_CONTEXT
+ * (below) in its first mode. The destination gets all ones where the pixel isn't darker than its threshold. Thresholds
+ * and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its type. `control` must be 0 and `reserved`
+ * PIM_DEFAULT. */
+void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
+                  uint32_t reserved);
+void PimThresholdUnpack(struct CallObject *call);
+
 /* --- Results: where measurements put their numbers -----------------------------------------------------------------
  *
  * A measurement writes into a result object, from which the numbers are read as often as needed. It replaces what the
@@ -739,7 +748,7 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_THRESHOLD_START_SIZE 11u   /* the window reaches so far from its centre at first; 1 is the default */
 #define PIM_THRESHOLD_MAX_SIZE 12u     /* and so far at most; 7 is the default. Set the start size before. */
 #define PIM_THRESHOLD_PERCENT 13u /* how far from both ends of half the range pixels are clear; 33 is the default */
-#define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it is above */
+#define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it is 0 or more */
 #define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
 #if defined(__cplusplus)

@@ -1,7 +1,8 @@
-// PimDistance, PimWatershed and PimZoneOfInfluence.
+// PimDistance, PimWatershed, PimZoneOfInfluence and PimThreshold.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
+#include "api/processing_context.h"
 #include "core/binarize.h"
 #include "core/buffer_operations.h"
 #include "layers/segmentation_layers.h"
@@ -132,6 +133,33 @@ void ZoneOfInfluenceWorker(Identifier source, Identifier destination, std::int32
     });
 }
 
+// --- Local thresholds ---
+
+constexpr Failure BadControlWord{6, 1, "the control word must be 0"};
+constexpr Failure BadReserved{86, 9, "the last argument must be PIM_DEFAULT"};
+constexpr Failure NoThresholdContext{6, 4, "an identifier names no threshold context"};
+constexpr Failure NoSecondMode{6, 1, "there is no method for the second mode"};
+constexpr Failure NotUnsigned8{45, 6, "a local threshold takes an unsigned 8-bit source"};
+
+void ThresholdWorker(Identifier settingsId, Identifier source, Identifier destination, std::uint32_t reserved,
+                     ThreadContext &context)
+{
+    const auto *const settings = dynamic_cast<const ThresholdSettings *>(findObject(context, settingsId));
+    if (settings == nullptr)
+        return context.report(NoThresholdContext);
+    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    if (settings->value(PIM_THRESHOLD_MODE) != 1)
+        return context.report(NoSecondMode);
+    if (from->type() != PixelType::U8)
+        return context.report(NotUnsigned8);
+    const LocalThreshold threshold{settings->value(PIM_THRESHOLD_MIN_CONTRAST),
+                                   settings->value(PIM_THRESHOLD_START_SIZE), settings->value(PIM_THRESHOLD_MAX_SIZE),
+                                   settings->value(PIM_THRESHOLD_PERCENT), settings->value(PIM_THRESHOLD_STEPS)};
+    ThresholdOverPieces(*to, *from, &threshold, 0, static_cast<std::int32_t>(reserved));
+}
+
 } // namespace
 
 void PimDistance(CoreIdentifier source, CoreIdentifier destination, int32_t metric)
@@ -196,4 +224,28 @@ void PimZoneOfInfluenceUnpack(CallObject *call)
         method != PIM_DEFAULT)
         return served.refuse(BadMethod);
     ZoneOfInfluenceWorker(served.identifier(0), served.identifier(1), method, served.context());
+}
+
+void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
+                  uint32_t reserved)
+{
+    if (runDirectly([=](ThreadContext &context) { ThresholdWorker(settings, source, destination, reserved, context); }))
+        return;
+    CallMessage("PimThreshold", 0x801014, PimThresholdUnpack)
+        .object(PIM_THRESHOLD_CONTEXT, settings)
+        .image(source)
+        .image(destination)
+        .value(control)
+        .value(reserved)
+        .run();
+}
+
+void PimThresholdUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    if (served.checking() && served.word(3) != 0)
+        return served.refuse(BadControlWord);
+    if (served.checking() && served.word(4) != PIM_DEFAULT)
+        return served.refuse(BadReserved);
+    ThresholdWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.word(4), served.context());
 }

@@ -29,7 +29,7 @@ void WatershedOverPieces(BufferObject &destination, BufferObject &source, Buffer
 
 bool serveSegmentationRecord(const CallObject &record)
 {
-    return serveOneOf(record, DistanceOverPieces, ZoneOfInfluenceOverPieces, watershed);
+    return serveOneOf(record, DistanceOverPieces, ZoneOfInfluenceOverPieces, ThresholdOverPieces, watershed);
 }
 
 } // namespace pelx::pim

@@ -3,6 +3,7 @@
 
 #include "layers/layer.h"
 #include "segmentation/distance.h"
+#include "segmentation/local_threshold.h"
 #include "segmentation/watershed.h"
 #include "segmentation/zone_of_influence.h"
 
@@ -14,6 +15,11 @@ inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::i
 
 inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t> ZoneOfInfluenceOverPieces{
     0x801010, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, DispatchZoneOfInfluence, {1, 0, 2}};
+
+// The source is unsigned and has 8 bits. The last two words are always 0 and PIM_DEFAULT.
+inline constexpr PieceLayer<BufferObject &, BufferObject &, const LocalThreshold *, std::int32_t, std::int32_t>
+    ThresholdOverPieces{
+        0x801014, {{Shown::Own, Shown::Own}, true}, Conversion::Wrap, DispatchThreshold, {2, 1, 0, 3, 4}};
 
 // `marker` may be null, `control` is the completed word of PimWatershed.
 void WatershedOverPieces(BufferObject &destination, BufferObject &source, BufferObject *marker, std::int32_t variation,
