@@ -748,7 +748,7 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_THRESHOLD_START_SIZE 11u   /* the window reaches so far from its centre at first; 1 is the default */
 #define PIM_THRESHOLD_MAX_SIZE 12u     /* and so far at most; 7 is the default. Set the start size before. */
 #define PIM_THRESHOLD_PERCENT 13u /* how far from both ends of half the range pixels are clear; 33 is the default */
-#define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it is 0 or more */
+#define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it isn't below */
 #define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
 #if defined(__cplusplus)
