@@ -22,8 +22,21 @@ CoreIdentifier lensTable(bool columns)
     return table;
 }
 
+CoreIdentifier perspective()
+{
+    const CoreIdentifier matrix = CoreBufAlloc2d(CORE_HOST_SYSTEM, 3, 3, CORE_FLOAT_32, CORE_MATRIX);
+    const float entries[] = {0.9f, 0.1f, 5, 0.05f, 0.95f, 5, 0.0001f, 0.00005f, 1};
+    CoreBufPut2d(matrix, entries);
+    return matrix;
+}
+
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage();
-const CoreIdentifier columns = lensTable(true), rows = lensTable(false);
+const CoreIdentifier columns = lensTable(true), rows = lensTable(false), matrix = perspective();
+
+void rotate(double angle, std::uint32_t mode)
+{
+    PimRotate(source, result, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, mode);
+}
 
 // One radian around the lower left corner fills an image.
 void polar(std::uint32_t direction)
@@ -33,6 +46,12 @@ void polar(std::uint32_t direction)
 }
 
 const bool registered[] = {
+    bench::inCopies("rotation by 90 degrees", 12, [] { rotate(90, PIM_NEAREST); }),
+    bench::inCopies("rotation by 17 degrees, nearest", 36, [] { rotate(17, PIM_NEAREST); }),
+    bench::inCopies("rotation by 17 degrees, bilinear", 73, [] { rotate(17, PIM_BILINEAR); }),
+    bench::inCopies("rotation by 17 degrees, bicubic", 400, [] { rotate(17, PIM_BICUBIC); }),
+    bench::inCopies("perspective, bilinear", 130,
+                    [] { PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_BILINEAR); }),
     bench::inCopies("warp by tables, nearest", 45,
                     [] { PimWarp(source, result, columns, rows, PIM_FIXED_TABLES(3), PIM_NEAREST); }),
     bench::inCopies("warp by tables, bilinear", 78,

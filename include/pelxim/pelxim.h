@@ -459,13 +459,25 @@ void PimTransformUnpack(struct CallObject *call);
  * PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
  */
 
-/* How PimWarp is told where a pixel comes from: by two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large
- * as the destination. Entry (x, y) of `tableX` is the column, that of `tableY` the row from which the destination's
- * pixel (x, y) comes. Both have signed 16-bit entries, or both signed 32-bit ones. */
-#define PIM_TABLES 0x400000u                         /* whole pixels */
+/* Turns an image by an angle in degrees, counter-clockwise. The point (sourceX, sourceY) of the source goes to the point
+ * (destinationX, destinationY) of the destination; PIM_DEFAULT is the middle of either. Whole numbers are the middles of
+ * pixels. The mode may be PIM_BEST, too, which is PIM_BILINEAR. */
+void PimRotate(CoreIdentifier source, CoreIdentifier destination, double angle, double sourceX, double sourceY,
+               double destinationX, double destinationY, uint32_t mode);
+void PimRotateUnpack(struct CallObject *call);
+
+/* How PimWarp is told where a pixel (x, y) of the destination comes from.
+ *
+ * By a matrix, a buffer of the kind CORE_MATRIX with 3 columns and 2 or 3 rows of floats: from column u / w, row v / w,
+ * where (u, v, w) is the matrix times (x, y, 1). Without a third row w is 1. `rows` is 0 then. */
+#define PIM_WARP_MATRIX 0x200000u
+
+/* By two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large as the destination: entry (x, y) of `columns`
+ * is the column, that of `rows` the row. Both have signed 16-bit entries, or both signed 32-bit ones. */
+#define PIM_TABLES 0x400000u                        /* whole pixels */
 #define PIM_FIXED_TABLES(bits) (0x404000u | (bits)) /* in steps of 1/2, 1/4, ...: so many bits are fractions, up to 31 */
 
-void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier tableX, CoreIdentifier tableY,
+void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier matrixOrColumns, CoreIdentifier rows,
              uint32_t warp, uint32_t mode);
 void PimWarpUnpack(struct CallObject *call);
 

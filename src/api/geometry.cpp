@@ -1,4 +1,4 @@
-// PimWarp and PimPolarTransform.
+// PimRotate, PimWarp and PimPolarTransform.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
@@ -15,6 +15,8 @@ namespace {
 
 constexpr Failure NoSuchWarp{45, 8, "there is no such way to warp"};
 constexpr Failure BadMode{37, 6, "there is no such interpolation mode"};
+constexpr Failure TwoWays{47, 7, "beside a matrix there is no second table"};
+constexpr Failure WrongMatrix{47, 9, "the matrix must have 3 columns and 2 or 3 rows of floats, in one band"};
 constexpr Failure WrongWidth{45, 2, "the tables must be as wide as the destination"};
 constexpr Failure WrongHeight{45, 3, "the tables must be as high as the destination"};
 constexpr Failure WrongTableType{45, 6, "the tables must both have signed 16-bit entries, or both signed 32-bit ones"};
@@ -26,24 +28,71 @@ constexpr std::uint32_t UsualMode = 0x8000 | PIM_NEAREST;
 constexpr double Degree = std::numbers::pi / 180;
 
 // One way to interpolate, and at most one of the words that may be added.
-bool isMode(std::uint32_t mode)
+bool isMode(std::uint32_t mode,
+            std::initializer_list<std::uint32_t> interpolations = {PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC})
 {
-    constexpr std::uint32_t interpolations[] = {PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC};
     constexpr std::uint32_t additions[] = {0, 0x8000, PIM_INSIDE, PIM_CLEAR_OUTSIDE, PIM_ANY_BORDER};
     return std::ranges::any_of(interpolations, [=](std::uint32_t interpolation) {
         return std::ranges::any_of(additions, [=](std::uint32_t added) { return mode == (interpolation | added); });
     });
 }
 
-void WarpWorker(Identifier source, Identifier destination, Identifier tableX, Identifier tableY, std::uint32_t warp,
+void RotateWorker(Identifier source, Identifier destination, double angle, double sourceX, double sourceY,
+                  double destinationX, double destinationY, std::uint32_t mode, ThreadContext &context)
+{
+    const double turns = angle * (1 / 360.0);
+    angle = (turns - std::trunc(turns)) * 360;
+    if (angle < 0)
+        angle += 360;
+    if (angle == 360)
+        angle = 0;
+    if ((mode & PIM_DEFAULT) != 0)
+        mode = UsualMode;
+    else if ((mode & PIM_BEST) != 0)
+        mode |= PIM_BILINEAR;
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    BufferObject *const from = CoreBufferFromId(context, source);
+    if (to != nullptr && from != nullptr)
+        RotateOverPieces(*to, *from, angle, sourceX, sourceY, destinationX, destinationY,
+                         static_cast<std::int32_t>(mode));
+}
+
+// `first` is a matrix, or the table of columns; then `second` is that of rows.
+void WarpWorker(Identifier source, Identifier destination, Identifier first, Identifier second, std::uint32_t warp,
                 std::uint32_t mode, ThreadContext &context)
 {
-    BufferObject *const y = CoreBufferFromId(context, tableY);
-    BufferObject *const x = CoreBufferFromId(context, tableX);
+    const bool tables = (warp & PIM_TABLES) != 0;
+    BufferObject *const rows = tables ? CoreBufferFromId(context, second) : nullptr;
+    BufferObject *const columns = CoreBufferFromId(context, first);
     BufferObject *const from = CoreBufferFromId(context, source);
     BufferObject *const to = CoreBufferFromId(context, destination);
-    if (x != nullptr && y != nullptr && from != nullptr && to != nullptr)
-        WarpOverPieces(*to, *from, *x, y, static_cast<std::int32_t>(warp), static_cast<std::int32_t>(mode));
+    if ((rows != nullptr || !tables) && columns != nullptr && from != nullptr && to != nullptr)
+        WarpOverPieces(*to, *from, *columns, rows, static_cast<std::int32_t>(warp), static_cast<std::int32_t>(mode));
+}
+
+// What is wrong with a call of PimWarp.
+const Failure *faultOf(const ServedCall &served, std::uint32_t warp, std::uint32_t mode)
+{
+    const bool tables = warp == PIM_TABLES || (warp & ~63u) == PIM_FIXED_TABLES(0);
+    if (!tables && warp != PIM_WARP_MATRIX)
+        return &NoSuchWarp;
+    if (!tables && served.integer(3) != 0)
+        return &TwoWays;
+    const BufferObject &first = served.buffer(2);
+    if (!tables && (first.sizeX() != 3 || (first.sizeY() != 2 && first.sizeY() != 3) || !isFloat(first.type()) ||
+                    first.bands() != 1))
+        return &WrongMatrix;
+    if (!isMode(mode))
+        return &BadMode;
+    if (!tables)
+        return nullptr;
+    const BufferObject &to = served.buffer(1), &second = served.buffer(3);
+    if (first.sizeX() != to.sizeX() || second.sizeX() != to.sizeX())
+        return &WrongWidth;
+    if (first.sizeY() != to.sizeY() || second.sizeY() != to.sizeY())
+        return &WrongHeight;
+    const bool sound = first.type() == PixelType::S16 || first.type() == PixelType::S32;
+    return sound && first.type() == second.type() ? nullptr : &WrongTableType;
 }
 
 // What describes a ring, in the order of the arguments.
@@ -95,41 +144,60 @@ void PolarTransformWorker(Identifier source, Identifier destination, const Ring 
 
 } // namespace
 
-void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier tableX, CoreIdentifier tableY,
+void PimRotate(CoreIdentifier source, CoreIdentifier destination, double angle, double sourceX, double sourceY,
+               double destinationX, double destinationY, uint32_t mode)
+{
+    if (runDirectly([&](ThreadContext &context) {
+            RotateWorker(source, destination, angle, sourceX, sourceY, destinationX, destinationY, mode, context);
+        }))
+        return;
+    CallMessage("PimRotate", 0x2801403, PimRotateUnpack)
+        .image(source)
+        .image(destination)
+        .value(angle)
+        .value(sourceX)
+        .value(sourceY)
+        .value(destinationX)
+        .value(destinationY)
+        .value(mode)
+        .run();
+}
+
+void PimRotateUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    const std::uint32_t mode = served.word(7);
+    if (served.checking() && mode != PIM_DEFAULT && !isMode(mode, {PIM_NEAREST, PIM_BEST, PIM_BILINEAR, PIM_BICUBIC}))
+        return served.refuse(BadMode);
+    RotateWorker(served.identifier(0), served.identifier(1), served.number(2), served.number(3), served.number(4),
+                 served.number(5), served.number(6), mode, served.context());
+}
+
+void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier matrixOrColumns, CoreIdentifier rows,
              uint32_t warp, uint32_t mode)
 {
     if (mode == PIM_DEFAULT)
         mode = UsualMode;
-    if (runDirectly(
-            [&](ThreadContext &context) { WarpWorker(source, destination, tableX, tableY, warp, mode, context); }))
+    if (runDirectly([&](ThreadContext &context) {
+            WarpWorker(source, destination, matrixOrColumns, rows, warp, mode, context);
+        }))
         return;
-    CallMessage("PimWarp", 0x2801404, PimWarpUnpack)
-        .image(source)
-        .image(destination)
-        .object(LookUpTableKind, tableX)
-        .object(LookUpTableKind, tableY)
-        .value(warp)
-        .value(mode)
-        .run();
+    CallMessage message("PimWarp", 0x2801404, PimWarpUnpack);
+    message.image(source).image(destination);
+    if ((warp & PIM_TABLES) != 0)
+        message.object(LookUpTableKind, matrixOrColumns).object(LookUpTableKind, rows);
+    else
+        message.object(MatrixKind, matrixOrColumns).value(rows);
+    message.value(warp).value(mode).run();
 }
 
 void PimWarpUnpack(CallObject *call)
 {
     const ServedCall served(call);
     const std::uint32_t warp = served.word(4), mode = served.word(5);
-    if (served.checking()) {
-        if (warp != PIM_TABLES && (warp & ~63u) != PIM_FIXED_TABLES(0))
-            return served.refuse(NoSuchWarp);
-        if (!isMode(mode))
-            return served.refuse(BadMode);
-        const BufferObject &to = served.buffer(1), &x = served.buffer(2), &y = served.buffer(3);
-        if (x.sizeX() != to.sizeX() || y.sizeX() != to.sizeX())
-            return served.refuse(WrongWidth);
-        if (x.sizeY() != to.sizeY() || y.sizeY() != to.sizeY())
-            return served.refuse(WrongHeight);
-        if (x.type() != y.type() || (x.type() != PixelType::S16 && x.type() != PixelType::S32))
-            return served.refuse(WrongTableType);
-    }
+    if (served.checking())
+        if (const Failure *const fault = faultOf(served, warp, mode))
+            return served.refuse(*fault);
     WarpWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.identifier(3), warp, mode,
                served.context());
 }

@@ -20,4 +20,13 @@ void DispatchPolarTransform(const HostBuffer &destination, const HostBuffer &sou
                             double startRadius, double endRadius, double startAngle, double endAngle,
                             std::int32_t direction, std::int32_t interpolationMode);
 
+// By a matrix of 3 columns and 2 or 3 rows, as floats, which leads from the destination's pixels to the source's. One
+// that has no inverse is refused, and the destination stays as it is.
+void DispatchMatrixWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix,
+                        std::int32_t interpolationMode);
+
+// By an angle in degrees, counter-clockwise; the source's centre goes to the destination's.
+void RotateDriver(const HostBuffer &destination, const HostBuffer &source, double angle, double sourceX, double sourceY,
+                  double destinationX, double destinationY, std::int32_t interpolationMode);
+
 } // namespace pelx::pim

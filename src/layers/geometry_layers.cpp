@@ -7,6 +7,9 @@
 
 #include <pelxim/pelxim.h>
 
+#include <cmath>
+#include <optional>
+
 namespace pelx::pim {
 
 namespace {
@@ -14,10 +17,24 @@ namespace {
 using Reach = ReadableSource::Reach;
 using Word = std::int32_t;
 
-constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, Word, Word> warpByTables{
-    0x2801404, {}, Conversion::Wrap, DispatchLutWarp, {1, 0, 2, 3, 4, 5}};
 constexpr PieceLayer<BufferObject &, BufferObject &, double, double, double, double, double, double, Word, Word>
     polarTransform{0x2801405, {}, Conversion::Wrap, DispatchPolarTransform, {1, 0, 2, 3, 4, 5, 6, 7, 8, 9}};
+
+bool byTables(Word warpMode) { return (warpMode & PIM_TABLES) != 0; }
+
+void warpOnHost(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &first,
+                const HostBuffer *second, Word warpMode, Word interpolationMode)
+{
+    if (byTables(warpMode))
+        DispatchLutWarp(destination, source, first, *second, warpMode, interpolationMode);
+    else
+        DispatchMatrixWarp(destination, source, first, interpolationMode);
+}
+
+constexpr PieceLayer<BufferObject &, BufferObject &, double, double, double, double, double, Word> rotate{
+    0x2801403, {}, Conversion::Wrap, RotateDriver, {1, 0, 2, 3, 4, 5, 6, 7}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject *, Word, Word> warp{
+    0x2801404, {}, Conversion::Wrap, warpOnHost, {1, 0, 2, 3, 4, 5}};
 
 // The source as the kernels read it: 1-bit pixels as 0 and 1, and as floats when the destination holds such. Around a
 // view the pixels of its parent count, unless the interpolation word excludes them.
@@ -50,12 +67,18 @@ void forEachBand(BufferObject &destination, const BufferObject &source, Word int
 
 } // namespace
 
-void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObject &first, BufferObject *second,
-                    Word warpMode, Word interpolationMode)
+void RotateOverPieces(BufferObject &destination, BufferObject &source, double angle, double sourceX, double sourceY,
+                      double destinationX, double destinationY, Word mode)
 {
-    const ReadableSource x = readTable(first, destination), y = readTable(*second, destination);
-    forEachBand(destination, source, interpolationMode, [&](const HostBuffer &to, const HostBuffer &from) {
-        warpByTables.onPiece(to, from, x.band(0), y.band(0), warpMode, interpolationMode);
+    const auto settled = [](double centre, std::int32_t size) {
+        if (centre == DefaultMarker)
+            return (size - 1) * 0.5;
+        const double whole = std::floor(centre + 0.5);
+        return whole >= 0 && std::fabs(centre - whole) < 0.001 ? whole : centre;
+    };
+    forEachBand(destination, source, mode, [&](const HostBuffer &to, const HostBuffer &from) {
+        rotate.onPiece(to, from, angle, settled(sourceX, source.sizeX()), settled(sourceY, source.sizeY()),
+                       settled(destinationX, destination.sizeX()), settled(destinationY, destination.sizeY()), mode);
     });
 }
 
@@ -69,6 +92,20 @@ void PolarTransformOverPieces(BufferObject &destination, BufferObject &source, d
     });
 }
 
-bool serveGeometryRecord(const CallObject &record) { return serveOneOf(record, warpByTables, polarTransform); }
+void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObject &first, BufferObject *second,
+                    Word warpMode, Word interpolationMode)
+{
+    const bool tables = byTables(warpMode);
+    const ReadableSource x =
+        tables ? readTable(first, destination) : ReadableSource(first, destination, PixelType::F32, Reach::WholeImage);
+    const std::optional<ReadableSource> y =
+        tables ? std::optional<ReadableSource>(readTable(*second, destination)) : std::nullopt;
+    const HostBuffer rows = y ? y->band(0) : HostBuffer();
+    forEachBand(destination, source, interpolationMode, [&](const HostBuffer &to, const HostBuffer &from) {
+        warp.onPiece(to, from, x.band(0), y ? &rows : nullptr, warpMode, interpolationMode);
+    });
+}
+
+bool serveGeometryRecord(const CallObject &record) { return serveOneOf(record, rotate, warp, polarTransform); }
 
 } // namespace pelx::pim

@@ -1,4 +1,4 @@
-// PimWarp: where each pixel comes from, how it is interpolated, and what is refused.
+// PimRotate and PimWarp: where each pixel comes from, how it is interpolated, and what is refused.
 #include "support/warp_check.h"
 
 #include "core/system.h"
@@ -132,7 +132,7 @@ TEST(WarpByTables, SaysWhatIsWrong)
         std::uint32_t word, mode;
         std::int32_t number, subNumber;
     } cases[] = {
-        {good, good, 0x300000, PIM_NEAREST, 45, 8},
+        {good, good, 0x500000, PIM_NEAREST, 45, 8},
         {good, good, PIM_TABLES | 8, PIM_NEAREST, 45, 8},
         {good, good, PIM_TABLES, PIM_BEST, 37, 6},
         {good, good, PIM_TABLES, PIM_NEAREST | PIM_CLEAR_OUTSIDE | PIM_INSIDE, 37, 6},
@@ -149,6 +149,60 @@ TEST(WarpByTables, SaysWhatIsWrong)
         EXPECT_EQ(error.subNumber, test.subNumber) << error.text;
     }
     EXPECT_EQ(result.pixels(), std::vector<Value>(12, 9));
+}
+
+// Turns images around a point of the source that goes to one of the destination.
+void checkRotation(double angle, test::Size source, test::Size destination, test::Warp::Position from,
+                   test::Warp::Position to)
+{
+    const Value radians = angle * std::acos(-1.0L) / 180, cosine = std::cos(radians), sine = std::sin(radians);
+    test::check({"rotation by " + std::to_string(angle), source, destination,
+                 [=](CoreIdentifier image, CoreIdentifier result, std::uint32_t mode) {
+                     PimRotate(image, result, angle, static_cast<double>(from.x), static_cast<double>(from.y),
+                               static_cast<double>(to.x), static_cast<double>(to.y), mode);
+                 },
+                 [=](std::int32_t x, std::int32_t y) -> test::Warp::Position {
+                     const Value dx = x - to.x, dy = y - to.y;
+                     return {cosine * dx - sine * dy + from.x, sine * dx + cosine * dy + from.y};
+                 }});
+}
+
+TEST(Rotation, TurnsByAnyAngle)
+{
+    for (const double angle : {17.0, 89.9999, 200.0, -45.0})
+        checkRotation(angle, {40, 33}, {40, 33}, {19.3, 16}, {20, 15});
+    for (const double angle : {0.0, 90.0, 180.0, 630.0}) {
+        checkRotation(angle, {40, 33}, {40, 33}, {19, 16}, {20, 17});
+        checkRotation(angle, {21, 70}, {22, 19}, {10.3, 40}, {12, 9.4});
+    }
+}
+
+// A warp by a matrix of 2 or 3 rows.
+void checkMatrix(const std::string &name, test::Size source, test::Size destination, const std::vector<float> &m)
+{
+    const auto rows = static_cast<std::int32_t>(m.size() / 3);
+    const Image matrix(CORE_FLOAT_32, 3, rows, {m.begin(), m.end()}, CORE_MATRIX);
+    test::check({name, source, destination,
+                 [&](CoreIdentifier from, CoreIdentifier to, std::uint32_t mode) {
+                     PimWarp(from, to, matrix, 0, PIM_WARP_MATRIX, mode);
+                 },
+                 [&](std::int32_t x, std::int32_t y) -> test::Warp::Position {
+                     const auto sum = [&](std::size_t row) -> Value {
+                         return static_cast<Value>(m[row]) * x + static_cast<Value>(m[row + 1]) * y + m[row + 2];
+                     };
+                     const Value depth = rows == 3 ? sum(6) : 1;
+                     return {sum(0) / depth, sum(3) / depth};
+                 }});
+}
+
+TEST(WarpByMatrix, FollowsAnyMatrix)
+{
+    checkMatrix("a shear into a wide image", {50, 30}, {600, 9}, {0.083f, 0.31f, 1.7f, 0.01f, 1.1f, 3.3f});
+    checkMatrix("a reduction", {200, 90}, {30, 30}, {9.1f, 0.2f, -20, 0.1f, -7.3f, 85});
+    checkMatrix("a shift", {30, 20}, {30, 20}, {1, 0, 2.3f, 0, 1, -1.6f});
+    checkMatrix("a perspective", {50, 40}, {60, 50}, {0.9f, 0.1f, 5, 0.05f, 0.95f, 5, 0.004f, 0.002f, 1});
+    // The horizon runs through the destination, beside what comes from the source.
+    checkMatrix("a steep perspective", {50, 40}, {80, 30}, {1, 0.2f, -9, 0.3f, 1.5f, 2, -0.02f, 0.001f, 1});
 }
 
 } // namespace
