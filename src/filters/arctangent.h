@@ -8,6 +8,9 @@
 
 namespace pelx::pim {
 
+// For angles in real numbers with 256 units a turn: 128 / pi, but pi has single precision.
+constexpr double UnitsPerRadian = 128 / static_cast<double>(std::numbers::pi_v<float>);
+
 // What std::atan2(y, x) gives, to 1e-11 radians.
 inline double angleOf(double x, double y)
 {

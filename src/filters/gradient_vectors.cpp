@@ -3,6 +3,7 @@
 
 #include "core/pixel_loop.h"
 #include "filters/arctangent.h"
+#include "filters/axis_rotation.h"
 
 #include <array>
 
@@ -28,43 +29,7 @@ using Angle = std::conditional_t<std::is_same_v<T, float>, float, std::uint8_t>;
 template <class T>
 using Compute = void (*)(Magnitude<T> *magnitudes, Angle<T> *angles, const Gradients<T> &gradients, bool squared);
 
-// --- One band of integers: each vector is turned into the axis in eight steps, by angles whose tangents are powers of
-// two. There it shows its length, 1.6467 times as large, and what it was turned by adds up to its angle. ---
-
-constexpr std::int16_t StepAngles[] = {4096, 2418, 1277, 648, 325, 162, 81, 40}; // atan(2^-k), 32768 are a turn
-constexpr std::int32_t SumOfSteps = 9047, QuarterTurn = 8192;
-constexpr std::int32_t LengthOfOne = 39797; // 65536 / 1.6467
-
-// v, or -v where the mask is all ones.
-constexpr std::int16_t turned(std::int16_t v, std::int16_t mask)
-{
-    return static_cast<std::int16_t>((v ^ mask) - mask);
-}
-
-// All in 16 bits, for vectors up to 2047 long, which it sees 8 times as large.
-template <bool roundShifts, bool withAngles>
-void turnIntoAxis(std::int16_t *lengths, std::int16_t *angles, const std::int16_t *dx, const std::int16_t *dy,
-                  std::int32_t count)
-{
-    using Word = std::int16_t;
-#pragma GCC ivdep
-    for (std::int32_t i = 0; i < count; ++i) {
-        const Word back = static_cast<Word>(~(static_cast<Word>(-dy[i]) >> 15)); // where y isn't above 0
-        Word along = turned(static_cast<Word>(dy[i] * 8), back), across = turned(static_cast<Word>(dx[i] * 8), back);
-        Word angle = static_cast<Word>(SumOfSteps - QuarterTurn + (2 * QuarterTurn & back));
-        for (int k = 0; k < 8; ++k) {
-            const Word below = static_cast<Word>(across >> 15), rounding = roundShifts ? (1 << k) / 2 : 0;
-            const Word a = static_cast<Word>(std::abs(across) + rounding);
-            const Word b = static_cast<Word>(turned(along, below) + rounding);
-            along = static_cast<Word>(along + (a >> k));
-            across = static_cast<Word>(across - (b >> k));
-            angle = static_cast<Word>(angle - (2 * StepAngles[k] & below));
-        }
-        lengths[i] = along;
-        if constexpr (withAngles)
-            angles[i] = angle;
-    }
-}
+// --- One band of integers ---
 
 template <bool roundShifts>
 void magnitudeAndAngle(std::uint16_t *magnitudes, std::uint8_t *angles, const Gradients<std::int16_t> &gradients,
@@ -89,10 +54,8 @@ void magnitudeAndAngle(std::uint16_t *magnitudes, std::uint8_t *angles, const Gr
             magnitudes[i] = static_cast<std::uint16_t>(4 * (magnitude * magnitude >> 16));
         }
     if (angles != nullptr)
-        for (std::int32_t i = 0; i < count; ++i) {
-            const int angle = std::max((turns[i] + 64) >> 7, -128);
-            angles[i] = static_cast<std::uint8_t>((x[i] | y[i]) == 0 ? 0 : angle > 128 ? 127 : angle);
-        }
+        for (std::int32_t i = 0; i < count; ++i)
+            angles[i] = (x[i] | y[i]) == 0 ? 0 : inBytes(turns[i]);
 }
 
 // The same steps in 32 bits, on vectors 16 times as large.
@@ -125,8 +88,7 @@ void magnitudeAndAnglePortable(std::uint16_t *magnitudes, std::uint8_t *angles,
 // From radians; y points down.
 inline float inUnits(double angle)
 {
-    constexpr double unitsPerRadian = 128 / static_cast<double>(std::numbers::pi_v<float>);
-    return static_cast<float>(angle > 0 ? 256 - angle * unitsPerRadian : -angle * unitsPerRadian);
+    return static_cast<float>(angle > 0 ? 256 - angle * UnitsPerRadian : -angle * UnitsPerRadian);
 }
 
 template <int scale>
