@@ -53,6 +53,21 @@ void showSpectrum(const Buffer &scene, const std::string &directory)
     save(picture, directory + "/spectrum.png");
 }
 
+// The edges, each in the colour of the direction in which the picture gets brighter.
+void showEdges(const Buffer &scene, const std::string &directory)
+{
+    const Buffer strengths, directions, painted(3);
+    PimEdgeDetect(scene, strengths, directions, PIM_SOBEL, PIM_DEFAULT, 0);
+    // Of 256 units make eight directions, 1 to 8. The first one begins 16 units before 0.
+    PimArith(directions, 16, directions, PIM_ADD_CONST);
+    PimShift(directions, directions, -5);
+    PimArith(directions, 1, directions, PIM_ADD_CONST);
+    PimBinarize(strengths, strengths, PIM_GREATER, 20, 0);
+    PimArith(directions, strengths, directions, PIM_AND);
+    paint(directions, painted);
+    save(painted, directory + "/edges.png");
+}
+
 } // namespace
 
 int main(int count, char **arguments)
@@ -64,5 +79,6 @@ int main(int count, char **arguments)
 
     showEqualisation(scene, directory);
     showRecursiveFilters(scene, directory);
+    showEdges(scene, directory);
     showSpectrum(scene, directory);
 }

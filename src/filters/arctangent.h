@@ -2,7 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <numbers>
 
@@ -21,14 +23,19 @@ inline double angleOf(double x, double y)
                             -0.0260059959776086194, 0.0114276332773755939,  -0.00319542524073639458,
                             0.000419227860112728953};
     const double ax = std::fabs(x), ay = std::fabs(y);
-    const bool steep = ax < ay;
-    const double t = (steep ? ax : ay) / std::max(steep ? ay : ax, std::numeric_limits<double>::min());
-    double sum = 0;
-    for (int k = std::size(c) - 1; k >= 0; --k)
-        sum = sum * (t * t) + c[k];
-    const double octant = t * sum;
-    const double quadrant = steep ? std::numbers::pi / 2 - octant : octant;
-    return std::copysign(x < 0 ? std::numbers::pi - quadrant : quadrant, y);
+    const double small = ax < ay ? ax : ay, large = ax < ay ? ay : ax; // both come out as no number if one is none
+    const double t = small / std::max(large, std::numeric_limits<double>::min()), square = t * t;
+    double sum = c[std::size(c) - 1];
+    for (int k = std::size(c) - 2; k >= 0; --k)
+        sum = sum * square + c[k];
+    // It is added to the nearest axis or subtracted from it: the sign as a bit takes the compiler half the time.
+    constexpr std::uint64_t signBit = std::uint64_t{1} << 63;
+    const auto bitsOf = [](double value) { return std::bit_cast<std::uint64_t>(value); };
+    const std::uint64_t steep = ax < ay ? signBit : 0;
+    const std::uint64_t sign = (bitsOf(x) ^ steep) & signBit;
+    const double axis = ax < ay ? std::numbers::pi / 2 : x < 0 ? std::numbers::pi : 0.0;
+    const double positive = axis + std::bit_cast<double>(bitsOf(t * sum) ^ sign);
+    return std::copysign(positive, y);
 }
 
 } // namespace pelx::pim

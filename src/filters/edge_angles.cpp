@@ -2,6 +2,7 @@
 #include "filters/edge_angles.h"
 
 #include "filters/arctangent.h"
+#include "filters/edge_stages.h"
 
 #include <array>
 #include <bit>
@@ -62,16 +63,20 @@ struct In16Bits {
     }
 };
 
+constexpr std::uint32_t SignBit = 0x80000000;
+constexpr std::uint32_t bitsOf(float value) { return std::bit_cast<std::uint32_t>(value); }
+
 template <class Unit>
 void approximate(std::uint32_t *angles, const float *gx, const float *gy, std::int32_t count)
 {
     for (std::int32_t i = 0; i < count; ++i) {
         const float x = gx[i], y = gy[i], ax = std::fabs(x), ay = std::fabs(y);
         const float octant = Unit::arctangent(std::min(ax, ay) / std::max(std::max(ax, ay), 1.0f));
+        // Added to the nearest axis or subtracted from it: the sign as a bit takes the compiler half the time.
+        const std::uint32_t steep = ax < ay ? SignBit : 0;
+        const std::uint32_t sign = (bitsOf(x) ^ bitsOf(y) ^ steep) & SignBit;
         const float axis = ax < ay ? std::copysign(Unit::HalfTurn / 2, y) : x < 0 ? Unit::HalfTurn : 0.0f;
-        const float angle = axis + std::copysign(octant, ax < ay ? -x * y : x * y);
-        // Beside 1.5 x 2^23 a float has no fractions: the sum is rounded, and its low bits are the integer.
-        angles[i] = std::bit_cast<std::uint32_t>(angle + 12582912.0f);
+        angles[i] = wholeNumber(axis + fromBits(bitsOf(octant) ^ sign));
     }
 }
 
@@ -106,7 +111,7 @@ void EdgeAngles::roundOnce(std::uint32_t *angles, const float *x, const float *y
     for (std::int32_t i = 0; i < count; ++i) {
         const double angle = angleOf(x[i], y[i]);
         const double positive = fromZero && angle < 0 ? angle + 2 * std::numbers::pi : angle;
-        // As above, with 1.5 x 2^52.
+        // Rounded as by wholeNumber, in a double.
         angles[i] = static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(positive * unitsPerRadian + 0x1.8p52));
     }
 }

@@ -19,9 +19,13 @@ using SumOf =
 // eight.
 void clearWeakGroups(EdgeRun<float> &run, float limit)
 {
+    // Numbers that aren't below 0 compare like their bits, which the compiler does faster.
+    const auto bitsOf = [](float value) { return std::bit_cast<std::int32_t>(value); };
     const auto clear = [&](std::int32_t first, std::int32_t end) {
-        const float *const group = run.magnitude + first;
-        if (std::all_of(group, group + std::min(EdgeGroup, run.count - first), [=](float m) { return m <= limit; }))
+        std::int32_t strongest = 0;
+        for (std::int32_t i = first; i < first + EdgeGroup; ++i)
+            strongest = std::max(strongest, bitsOf(run.magnitude[i]));
+        if (strongest <= bitsOf(limit))
             std::fill(run.angle + first, run.angle + end, 0u);
     };
     const std::int32_t last = std::max(run.count - EdgeGroup, 0);
@@ -51,7 +55,8 @@ EdgeDetection::EdgeDetection(const HostBuffer *magnitude, const HostBuffer *angl
 
     // An exact magnitude counts as the integer that it is rounded to, where it would be written into an image of those.
     const double rounding = fastMagnitude_ || isFloat(first.type) ? 0 : 0.5;
-    weak_.limit = tier == Tier::Extended ? std::numeric_limits<double>::lowest() : threshold - rounding;
+    if (tier != Tier::Extended)
+        weak_.limit = threshold - rounding;
     weak_.marked = threshold > 0 && (tier == Tier::Portable || (tier == Tier::Mmx && reserved));
     weak_.reserved = reserved && tier != Tier::Extended;
 }

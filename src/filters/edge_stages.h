@@ -4,8 +4,12 @@
 #include "core/pixel_loop.h"
 
 #include <cmath>
+#include <optional>
 
 namespace pelx::pim {
+
+// Beside 1.5 x 2^23 a float has no fractions: the sum is rounded, and its low bits are the integer.
+constexpr std::uint32_t wholeNumber(float value) { return std::bit_cast<std::uint32_t>(value + 12582912.0f); }
 
 constexpr std::int32_t EdgeGroup = 8;        // pixels that the extended tier judges together
 constexpr std::int32_t EdgeRunLength = 1024; // the last run of a row may be longer by a part of a group
@@ -28,21 +32,28 @@ template <class Sum, class S, class Real>
 void findGradients(EdgeRun<Real> &run, const S *above, const S *here, const S *below)
 {
     constexpr std::size_t Capacity = EdgeRun<Real>::Capacity + 2;
-    Sum a[Capacity], h[Capacity], b[Capacity];
     const std::int32_t count = run.count;
-    const auto widen = [=](Sum *wide, const S *pixels) {
-        for (std::int32_t i = 0; i < count + 2; ++i)
-            wide[i] = static_cast<Sum>(pixels[i]);
-    };
-    widen(a, above);
-    widen(h, here);
-    widen(b, below);
-
-    // Opposite pixels first: the sum of one side may be more than a float can hold.
+    const auto at = [](const S *row, std::int32_t i) { return static_cast<Sum>(row[i]); };
     Sum x[Capacity], y[Capacity];
-    for (std::int32_t i = 0; i < count; ++i) {
-        x[i] = static_cast<Sum>((a[i + 2] - a[i]) + 2 * (h[i + 2] - h[i]) + (b[i + 2] - b[i]));
-        y[i] = static_cast<Sum>((a[i] - b[i]) + 2 * (a[i + 1] - b[i + 1]) + (a[i + 2] - b[i + 2]));
+    if constexpr (std::is_integral_v<Sum>) {
+        // Down the columns first: each sum serves two pixels, each difference three.
+        Sum sums[Capacity], differences[Capacity];
+        for (std::int32_t i = 0; i < count + 2; ++i) {
+            sums[i] = static_cast<Sum>(at(above, i) + 2 * at(here, i) + at(below, i));
+            differences[i] = static_cast<Sum>(at(above, i) - at(below, i));
+        }
+        for (std::int32_t i = 0; i < count; ++i) {
+            x[i] = static_cast<Sum>(sums[i + 2] - sums[i]);
+            y[i] = static_cast<Sum>(differences[i] + 2 * differences[i + 1] + differences[i + 2]);
+        }
+    } else {
+        // Opposite pixels first: the sum of one side may be more than a float can hold.
+        const auto across = [=](const S *row, std::int32_t i) { return at(row, i + 2) - at(row, i); };
+        const auto down = [=](std::int32_t i) { return at(above, i) - at(below, i); };
+        for (std::int32_t i = 0; i < count; ++i) {
+            x[i] = across(above, i) + 2 * across(here, i) + across(below, i);
+            y[i] = down(i) + 2 * down(i + 1) + down(i + 2);
+        }
     }
     using Signed = std::conditional_t<std::is_same_v<Sum, std::uint32_t>, std::int32_t, Sum>;
     for (std::int32_t i = 0; i < count; ++i)
@@ -78,29 +89,36 @@ void storeMagnitudes(M *pixels, const EdgeRun<Real> &run)
 #pragma GCC ivdep
     for (std::int32_t i = 0; i < count; ++i) {
         const Real magnitude = run.magnitude[i];
-        const M pixel = static_cast<M>(toPixel<conversion, Held>(magnitude));
-        if constexpr (std::is_same_v<Real, float>) // always of integers
-            pixels[i] = pixel;
+        if constexpr (std::is_same_v<Real, float>) // of integers: no number is missing
+            pixels[i] =
+                static_cast<M>(wholeNumber(std::min(magnitude, static_cast<float>(std::numeric_limits<Held>::max()))));
         else
-            pixels[i] = magnitude == magnitude ? pixel : pixels[i];
+            pixels[i] = magnitude == magnitude ? static_cast<M>(toPixel<conversion, Held>(magnitude)) : pixels[i];
     }
 }
 
 // What becomes of edges that are weaker than `limit`, and of the highest value of the angles' type.
 struct WeakEdges {
-    double limit;
-    bool marked;   // they hold the highest value, else they keep their pixels
-    bool reserved; // no other angle is that value: the lowest one stands in for it
+    std::optional<double> limit; // none: all angles are stored as they are
+    bool marked;                 // they hold the highest value, else they keep their pixels
+    bool reserved;               // no other angle is that value: the lowest one stands in for it
 };
 
 template <class A, class Real>
 void storeAngles(A *pixels, const EdgeRun<Real> &run, const WeakEdges &weak)
 {
+    const std::int32_t count = run.count;
+    if constexpr (std::is_same_v<Real, float>)
+        if (!weak.limit) {
+#pragma GCC ivdep
+            for (std::int32_t i = 0; i < count; ++i)
+                pixels[i] = static_cast<A>(run.angle[i]);
+            return;
+        }
     constexpr A marker = std::numeric_limits<A>::max();
     const A substitute = weak.reserved ? std::numeric_limits<A>::lowest() : marker;
-    const auto limit = static_cast<Real>(weak.limit);
+    const auto limit = static_cast<Real>(*weak.limit);
     const bool marked = weak.marked;
-    const std::int32_t count = run.count;
 #pragma GCC ivdep
     for (std::int32_t i = 0; i < count; ++i) {
         A angle;
