@@ -86,7 +86,21 @@ int main(int count, char **arguments)
         std::printf("  %4d   %4.0f,%4.0f  %6.0f   %6.1f\n", ++parts, centre(columns), centre(rows), area,
                     statistics.read(PIM_STAT_MEAN)[0]);
     }
+
+    // In the last picture each part has its colour, and a red outline: what a dilation with a round element adds to it.
+    constexpr std::uint16_t none = CORE_DONT_CARE;
+    constexpr std::uint16_t disc[] = {none, 0, 0, 0, none, //
+                                      0,    0, 0, 0, 0,    //
+                                      0,    0, 0, 0, 0,    //
+                                      0,    0, 0, 0, 0,    //
+                                      none, 0, 0, 0, none};
+    const Buffer element(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, 5, CORE_UNSIGNED_16, CORE_STRUCTURING_ELEMENT)), outline;
+    CoreBufPut2d(element, disc);
+    PimMorphic(mask, outline, element, PIM_MORPHIC_DILATE, 1, PIM_GREY);
+    PimArith(outline, mask, outline, PIM_SUB);
     paint(labels, painted);
+    PimArith(painted, outline, painted, PIM_OR); // in the first band, the only one that both have
+    check();
     save(painted, directory + "/4-parts.png");
     std::printf("\n%d parts. The pictures of each step are in %s.\n", parts, directory.c_str());
 }

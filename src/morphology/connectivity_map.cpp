@@ -13,23 +13,27 @@ namespace pelx::pim {
 namespace {
 
 // What three neighbouring columns hold in a row: bit 0 is the left one. The row above comes first.
-std::size_t entryOf(std::size_t above, std::size_t own, std::size_t below)
+constexpr std::size_t entryOf(std::size_t above, std::size_t own, std::size_t below)
 {
     const auto bit = [](std::size_t row, int column) { return row >> column & 1; };
     return bit(own, 2) | bit(above, 2) << 1 | bit(above, 1) << 2 | bit(above, 0) << 3 | bit(own, 0) << 4 |
            bit(below, 0) << 5 | bit(below, 1) << 6 | bit(below, 2) << 7 | bit(own, 1) << 8;
 }
 
-// Calls take(index, first, second) for all that four columns of three rows can hold, with the table's entries for the
-// two pixels in the middle.
-template <class Take>
-void forEachPair(Take take)
-{
-    for (std::size_t index = 0; index < 4096; ++index) {
+// The entries for the two pixels in the middle, for all that four columns of three rows can hold. The lowest four bits
+// of an index are the row above.
+struct EntryPair {
+    std::uint16_t first, second;
+};
+constexpr auto EntryPairs = [] {
+    std::array<EntryPair, 4096> result{};
+    for (std::size_t index = 0; index < result.size(); ++index) {
         const std::size_t above = index & 15, own = index >> 4 & 15, below = index >> 8;
-        take(index, entryOf(above, own, below), entryOf(above >> 1, own >> 1, below >> 1));
+        result[index] = {static_cast<std::uint16_t>(entryOf(above, own, below)),
+                         static_cast<std::uint16_t>(entryOf(above >> 1, own >> 1, below >> 1))};
     }
-}
+    return result;
+}();
 
 // The neighbourhoods of 32 pixels: three rows of 34 columns, from the left neighbour of the first pixel on.
 struct Windows {
@@ -39,7 +43,7 @@ struct Windows {
     bool empty() const { return ((above | own | below) & All) == 0; }
     bool full() const { return (above & own & below & All) == All; }
 
-    // What forEachPair counts, for the pixels 2 * pair and 2 * pair + 1.
+    // The index of the entries for the pixels 2 * pair and 2 * pair + 1.
     std::size_t pair(int pair) const
     {
         return (above >> 2 * pair & 15) | (own >> 2 * pair & 15) << 4 | (below >> 2 * pair & 15) << 8;
@@ -72,10 +76,9 @@ void forEachWindows(const HostBuffer &source, Visitor visitor)
 template <class T>
 void mapNumbers(const HostBuffer &destination, const HostBuffer &source, const T *table)
 {
-    std::vector<std::array<T, 2>> pairs(4096);
-    forEachPair([&](std::size_t index, std::size_t first, std::size_t second) {
-        pairs[index] = {table[first], table[second]};
-    });
+    std::vector<std::array<T, 2>> pairs;
+    for (const EntryPair &entries : EntryPairs)
+        pairs.push_back({table[entries.first], table[entries.second]});
     forEachWindows(source, [&, pairs = pairs.data()](std::int32_t x, std::int32_t y, const Windows &windows) {
         T *const pixels = rowsOf<T>(destination).row(y) + x;
         const std::int32_t count = std::min(32, destination.sizeX - x);
@@ -94,9 +97,12 @@ void mapNumbers(const HostBuffer &destination, const HostBuffer &source, const T
 
 bool mapBits(const HostBuffer &destination, const HostBuffer &source, const std::bitset<512> &table)
 {
+    std::array<std::uint8_t, 512> bits;
+    for (std::size_t entry = 0; entry < bits.size(); ++entry)
+        bits[entry] = table[entry];
     std::array<std::uint8_t, 4096> pairs;
-    forEachPair([&](std::size_t index, std::size_t first, std::size_t second) {
-        pairs[index] = static_cast<std::uint8_t>(table[first] | table[second] << 1);
+    std::ranges::transform(EntryPairs, pairs.begin(), [&](const EntryPair &entries) {
+        return static_cast<std::uint8_t>(bits[entries.first] | bits[entries.second] << 1);
     });
     std::uint32_t changed = 0;
     std::vector<std::uint32_t> row(static_cast<std::size_t>(destination.sizeX + 31) / 32);

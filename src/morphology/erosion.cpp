@@ -160,10 +160,10 @@ void runPasses(const HostBuffer &destination, const HostBuffer &source, std::int
         const std::ptrdiff_t rowBytes = std::max<std::ptrdiff_t>(1, std::ptrdiff_t{sizeX} * destination.depth() / 8);
         strip = static_cast<std::int32_t>(std::clamp<std::ptrdiff_t>(
             std::max<std::ptrdiff_t>(stripBytes / rowBytes, std::ptrdiff_t{2} * iterations), 1, sizeY));
-        const std::int32_t above = std::min(iterations, source.around.top + sizeY),
-                           below = std::min(iterations, source.around.bottom + sizeY);
+        const std::ptrdiff_t existing = std::ptrdiff_t{sizeY} + source.around.down();
+        const auto rows = std::min(existing, strip + std::ptrdiff_t{2} * iterations);
         for (WorkPiece &image : between)
-            image = makeWorkPiece(*destination.system, sizeX, strip + above + below, destination.type);
+            image = makeWorkPiece(*destination.system, sizeX, static_cast<std::int32_t>(rows), destination.type);
     }
     for (std::int32_t y = 0; y < sizeY; y += strip) {
         const HostBuffer target = destination.part(0, y, sizeX, std::min(strip, sizeY - y));

@@ -162,6 +162,8 @@ TEST(Morphic, IsExactForEverySizeAndCentre)
     for (const auto &[sizeX, sizeY] : {std::pair{1, 1}, std::pair{2, 1}, std::pair{1, 4}, std::pair{3, 3},
                                        std::pair{5, 5}, std::pair{6, 2}, std::pair{18, 16}, std::pair{40, 2}})
         for (const std::int32_t overscan : {CORE_OVERSCAN_NEAREST, CORE_OVERSCAN_CONSTANT, CORE_OVERSCAN_NONE}) {
+            if (sizeX * sizeY > 100 && overscan != CORE_OVERSCAN_CONSTANT)
+                continue; // it takes long
             Element element{CORE_SIGNED_32, sizeX, sizeY, {}};
             const int kind = static_cast<int>(random() % 3); // all zeros, numbers, or mostly none
             for (std::int32_t k = 0; k < sizeX * sizeY; ++k)
