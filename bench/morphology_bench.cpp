@@ -18,6 +18,14 @@ CoreIdentifier randomFloats()
     return result;
 }
 
+// Half of the pixels are 1.
+CoreIdentifier randomBits()
+{
+    const CoreIdentifier result = image(CORE_ONE_BIT);
+    PimBinarize(bench::randomImage(), result, PIM_GREATER, 127, 0);
+    return result;
+}
+
 // Strokes of letters, 9 pixels wide, on a grid of 64 x 64.
 CoreIdentifier text()
 {
@@ -63,9 +71,8 @@ CoreIdentifier element(std::int32_t size, const std::vector<std::int32_t> &value
 }
 
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),
-                     floats = randomFloats(), floatResult = image(CORE_FLOAT_32),
-                     noise = bench::randomImage(CORE_ONE_BIT), bits = image(CORE_ONE_BIT), letters = text(),
-                     table = randomTable(),
+                     floats = randomFloats(), floatResult = image(CORE_FLOAT_32), noise = randomBits(),
+                     bits = image(CORE_ONE_BIT), letters = text(), table = randomTable(),
                      square7 = CoreBufAlloc2d(CORE_HOST_SYSTEM, 7, 7, CORE_UNSIGNED_8, CORE_STRUCTURING_ELEMENT);
 
 bool morphic(const char *name, double limit, std::int32_t operation, CoreIdentifier entries)
