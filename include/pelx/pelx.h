@@ -149,6 +149,15 @@ CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags);
 void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value);
 void CoreGraphicsFree(CoreIdentifier context);
 
+/* --- Digitizers: where live images come from ------------------------------------------------------------------- */
+
+/* A function of the application that brings the next image of a camera into `image`. */
+typedef void (*CoreGrabFunction)(CoreIdentifier image, void *userData);
+
+/* Makes a digitizer that calls the function with `userData` for every image. Returns its identifier, or 0. */
+CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData);
+void CoreDigitizerFree(CoreIdentifier digitizer);
+
 /* --- Errors --------------------------------------------------------------------------------------------------- */
 
 /* Errors of this library. An operation of the imaging module adds its own; the text says in any case what is wrong. */

@@ -763,6 +763,37 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it isn't below */
 #define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
+/* --- Focus search: the lens position at which a live image is sharpest ---------------------------------------------
+ */
+
+/* A function of the application that moves the lens. It may call any operation. */
+typedef void (*PimFocusFunction)(int32_t event, int32_t position, void *userData);
+#define PIM_FOCUS_MOVE 99   /* the lens must go to this position now; an image is grabbed afterwards */
+#define PIM_FOCUS_FOUND 100 /* the search has ended: here the image is sharpest */
+
+/* How the positions are searched. */
+#define PIM_FOCUS_COARSE_TO_FINE 0x200000u /* in steps, then in smaller ones around the best; the default */
+#define PIM_FOCUS_BISECT 0x800000u         /* in steps, then by halves between the neighbours of the best */
+#define PIM_FOCUS_STEP_BY_STEP 0x1000000u  /* one by one from the start, until the image gets worse */
+#define PIM_FOCUS_EVERY_POSITION 0x400000u
+#define PIM_FOCUS_SCORE_ONLY 0x2000000u /* none: tells how sharp the image is now, from 0 to 2147483647 */
+
+/* May be added, and in the low byte how many images in a row must be worse than the one before to end a scan; 2 is the
+ * default (1 between two positions), PIM_FOCUS_EVERY_POSITION and PIM_FOCUS_SCORE_ONLY take none. */
+#define PIM_FOCUS_FULL_SIZE 0x100000u /* looks at all pixels, not at the image scaled to a quarter */
+#define PIM_FOCUS_UNSMOOTHED 0x80000u /* noise isn't taken out before */
+
+/* Searches the positions from `lowest` to `highest`, beginning at `start`, for the sharpest image, and writes the best
+ * one to `result` unless that is null. Each image comes from the digitizer into `grabImage`; with the digitizer 0 the
+ * function itself must bring it. Only `focusImage` is looked at, the same image or a view of it.
+ *
+ * PIM_DEFAULT may stand for `focusImage` (the whole grabbed image), `lowest` (0), `highest` (255), `start` (the
+ * lowest), `step` (a sixteenth of the highest) and `mode`. The image has 8 or 16 bits. */
+void PdigFocus(CoreIdentifier digitizer, CoreIdentifier grabImage, CoreIdentifier focusImage, PimFocusFunction function,
+               void *userData, int32_t lowest, int32_t start, int32_t highest, int32_t step, uint32_t mode,
+               int32_t *result);
+void PdigFocusUnpack(struct CallObject *call);
+
 #if defined(__cplusplus)
 }
 #endif

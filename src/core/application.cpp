@@ -2,6 +2,7 @@
 #include "pelx/pelx.h"
 
 #include "core/buffer_operations.h"
+#include "core/digitizer.h"
 #include "core/graphics_context.h"
 
 #include <cstring>
@@ -20,6 +21,7 @@ constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"}
 constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
 constexpr Failure BadKernelKind{CORE_ERROR_ARGUMENT, 10, "there is no such kind of kernel"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
+constexpr Failure NoGrabFunction{CORE_ERROR_ARGUMENT, 12, "a digitizer needs a function that brings its images"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
 constexpr Failure BadLimit{CORE_ERROR_ARGUMENT, 10, "the pixels of the buffer can't hold that limit of their range"};
 constexpr Failure InvertedRange{CORE_ERROR_ARGUMENT, 11, "the lowest value of a range lies above the highest"};
@@ -284,6 +286,23 @@ void CoreGraphicsFree(CoreIdentifier context)
     serve("CoreGraphicsFree", [&](ThreadContext &thread) {
         if (CoreGraphicsFromId(thread, context) != nullptr)
             unregisterObject(context);
+    });
+}
+
+CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData)
+{
+    return serveNew("CoreDigitizerAlloc", [&](ThreadContext &context) -> std::shared_ptr<Digitizer> {
+        if (grab == nullptr)
+            return refuse(context, NoGrabFunction);
+        return std::make_shared<Digitizer>(grab, userData);
+    });
+}
+
+void CoreDigitizerFree(CoreIdentifier digitizer)
+{
+    serve("CoreDigitizerFree", [&](ThreadContext &context) {
+        if (CoreDigitizerFromId(context, digitizer) != nullptr)
+            unregisterObject(digitizer);
     });
 }
 

@@ -8,6 +8,7 @@ namespace pelx {
 // What an identifier can name. A kind is one bit, so that an operation can say which kinds it takes.
 constexpr std::uint64_t ImageKind = 0x4;
 constexpr std::uint64_t LookUpTableKind = 0x40000;
+constexpr std::uint64_t DigitizerKind = 0x100000;
 constexpr std::uint64_t KernelKind = 0x400000;
 constexpr std::uint64_t GraphicsKind = 0x1000000;
 constexpr std::uint64_t StructuringElementKind = 0x8000000;

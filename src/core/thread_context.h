@@ -6,6 +6,7 @@
 #include <array>
 #include <memory>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace pelx {
@@ -23,22 +24,26 @@ struct Failure {
 
 constexpr Failure NoTemporaryMemory{8, 3, "there isn't enough memory for the work buffers"};
 
-struct ThreadContext {
+// What belongs to the running call.
+struct CallState {
     std::int32_t NestingLevel = 0;    // above 0 while the thread runs inside a served call
     std::int32_t DirectCallDepth = 0; // raised with it around every direct call
-    bool DirectCallsAllowed = true;   // inside a served call operations run at once, without a message
-
-    std::uint32_t checkMode = DefaultMarker; // nonzero: server halves check their arguments
-    std::uint32_t defaultCheckMode = 1;
-    bool checking() const { return (checkMode == DefaultMarker ? defaultCheckMode : checkMode) != 0; }
-
-    std::int32_t LastSimdPath = 0; // the tier that ran last: 0x17 MMX, 0x18 extended MMX or SSE
 
     const char *operation = ""; // the outermost call, for error texts
     std::uint32_t functionCode = 0;
     Failure pending{}; // number 0: none
     const char *failedOperation = "";
     std::uint32_t failedFunction = 0;
+};
+
+struct ThreadContext : CallState {
+    bool DirectCallsAllowed = true; // inside a served call operations run at once, without a message
+
+    std::uint32_t checkMode = DefaultMarker; // nonzero: server halves check their arguments
+    std::uint32_t defaultCheckMode = 1;
+    bool checking() const { return (checkMode == DefaultMarker ? defaultCheckMode : checkMode) != 0; }
+
+    std::int32_t LastSimdPath = 0; // the tier that ran last: 0x17 MMX, 0x18 extended MMX or SSE
 
     // Objects that the running call uses: they stay alive until it ends, even if another thread frees them.
     std::vector<std::shared_ptr<Object>> inUse;
@@ -75,6 +80,19 @@ void reportingFailures(ThreadContext &context, const Failure &outOfMemory, Work 
     } catch (const std::bad_alloc &) {
         context.report(outOfMemory);
     }
+}
+
+// Calls a function of the application. Operations that it uses see a thread outside of any call: their arguments are
+// checked, and their errors leave the one of the running call alone.
+template <class Function>
+void callApplication(ThreadContext &context, Function &&function)
+{
+    struct PutAside {
+        ThreadContext &context;
+        CallState running = std::exchange(static_cast<CallState &>(context), {});
+        ~PutAside() { static_cast<CallState &>(context) = running; }
+    } const call{context};
+    function();
 }
 
 void printErrors(bool on);

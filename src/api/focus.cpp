@@ -1,0 +1,139 @@
+// PdigFocus. Its rules hold for every call: the search relies on them.
+#include <pelxim/pelxim.h>
+
+#include "api/call_protocol.h"
+#include "api/focus_search.h"
+
+#include <algorithm>
+
+using namespace pelx;
+using namespace pelx::pim;
+
+namespace {
+
+constexpr Failure OneBitImage{44, 7, "a 1-bit image has no sharpness"};
+constexpr Failure DeepImage{46, 1, "the image has 8 or 16 bits"};
+constexpr Failure SignedColours{45, 6, "an image with three bands must be unsigned"};
+constexpr Failure TwoBands{37, 4, "the image has one band, or three"};
+constexpr Failure ForeignImage{36, 3, "the image that is looked at is the grabbed one or a view of it"};
+constexpr Failure BadMode{46, 6, "the mode names one way to search, and a number of drops only where it ends a scan"};
+constexpr Failure BadPositions{46, 5, "positions go up from 0, the start lies among them, and a step is at least 1"};
+constexpr Failure NoFunction{14, 2, "there must be a function that moves the lens"};
+
+// What the application gave to be called; it travels as one address.
+struct Application {
+    PimFocusFunction function;
+    void *userData;
+};
+
+struct Call {
+    Identifier digitizer, grabImage, focusImage;
+    const Application *application;
+    std::int32_t lowest, start, highest, step;
+    std::uint32_t mode;
+    std::int32_t *result;
+};
+
+constexpr std::uint32_t EndedByDrops = PIM_FOCUS_COARSE_TO_FINE | PIM_FOCUS_BISECT | PIM_FOCUS_STEP_BY_STEP;
+
+// The search that a call asks for.
+FocusRequest completeRequest(const Call &call)
+{
+    const auto orUsual = [](std::int32_t value, std::int32_t usual) {
+        return static_cast<std::uint32_t>(value) == PIM_DEFAULT ? usual : value;
+    };
+    const std::int32_t lowest = orUsual(call.lowest, 0), highest = orUsual(call.highest, 255);
+    const std::uint32_t mode = call.mode == PIM_DEFAULT ? PIM_FOCUS_COARSE_TO_FINE : call.mode;
+    auto drops = static_cast<std::int32_t>(mode & 0xFF);
+    if (drops == 0 && (mode & EndedByDrops) != 0)
+        drops = std::int64_t{highest} - lowest == 1 ? 1 : 2;
+    return {.function = call.application->function,
+            .userData = call.application->userData,
+            .lowest = lowest,
+            .start = orUsual(call.start, lowest),
+            .highest = highest,
+            .step = orUsual(call.step, std::max(highest / 16, 1)),
+            .mode = mode & ~0xFFu,
+            .dropLimit = drops};
+}
+
+// The first rule that a call breaks, or null.
+const Failure *brokenRule(const FocusRequest &request)
+{
+    const BufferObject &image = *request.focusImage;
+    if (isBinary(image.type()))
+        return &OneBitImage;
+    if (depthOf(image.type()) == 32)
+        return &DeepImage;
+    if (isSigned(image.type()) && image.bands() == 3)
+        return &SignedColours;
+    if (image.bands() == 2)
+        return &TwoBands;
+    if (&image != request.grabImage && image.parent() != request.grabImage->identifier)
+        return &ForeignImage;
+
+    const std::int64_t range = std::int64_t{request.highest} - request.lowest;
+    switch (request.mode & ~(PIM_FOCUS_FULL_SIZE | PIM_FOCUS_UNSMOOTHED)) {
+    case PIM_FOCUS_COARSE_TO_FINE:
+    case PIM_FOCUS_STEP_BY_STEP:
+        if (request.dropLimit > range)
+            return &BadMode;
+        break;
+    case PIM_FOCUS_BISECT: break;
+    case PIM_FOCUS_EVERY_POSITION:
+    case PIM_FOCUS_SCORE_ONLY:
+        if (request.dropLimit != 0)
+            return &BadMode;
+        break;
+    default: return &BadMode;
+    }
+    if ((request.mode & PIM_FOCUS_SCORE_ONLY) != 0)
+        return nullptr;
+    if (request.step < 1 || request.lowest < 0 || request.start < request.lowest || request.highest < request.start ||
+        range < 1)
+        return &BadPositions;
+    return request.function == nullptr ? &NoFunction : nullptr;
+}
+
+void FocusWorker(const Call &call, ThreadContext &context)
+{
+    FocusRequest request = completeRequest(call);
+    request.grabImage = CoreBufferFromId(context, call.grabImage);
+    request.focusImage =
+        call.focusImage == PIM_DEFAULT ? request.grabImage : CoreBufferFromId(context, call.focusImage);
+    request.digitizer = call.digitizer != 0 ? CoreDigitizerFromId(context, call.digitizer) : nullptr;
+    if (request.grabImage == nullptr || request.focusImage == nullptr ||
+        (call.digitizer != 0 && request.digitizer == nullptr))
+        return;
+    if (const Failure *const failure = brokenRule(request))
+        return context.report(*failure);
+    const std::int32_t answer = SearchFocus(context, request);
+    if (call.result != nullptr)
+        *call.result = answer;
+}
+
+} // namespace
+
+void PdigFocus(CoreIdentifier digitizer, CoreIdentifier grabImage, CoreIdentifier focusImage, PimFocusFunction function,
+               void *userData, int32_t lowest, int32_t start, int32_t highest, int32_t step, uint32_t mode,
+               int32_t *result)
+{
+    Application application{function, userData};
+    const Call wanted{digitizer, grabImage, focusImage, &application, lowest, start, highest, step, mode, result};
+    if (runDirectly([&](ThreadContext &context) { FocusWorker(wanted, context); }))
+        return;
+    CallMessage message("PdigFocus", result != nullptr ? 0x8060D : 0x60D, PdigFocusUnpack);
+    digitizer != 0 ? message.object(DigitizerKind, digitizer) : message.value(0);
+    message.image(grabImage);
+    focusImage != PIM_DEFAULT ? message.image(focusImage) : message.value(focusImage);
+    message.memory(&application).value(lowest).value(start).value(highest).value(step).value(mode).memory(result).run();
+}
+
+void PdigFocusUnpack(CallObject *call)
+{
+    const ServedCall served(call);
+    FocusWorker({served.identifier(0), served.identifier(1), served.identifier(2), served.memory<const Application>(3),
+                 served.integer(4), served.integer(5), served.integer(6), served.integer(7), served.word(8),
+                 served.memory<std::int32_t>(9)},
+                served.context());
+}
