@@ -7,7 +7,7 @@
 
 namespace {
 
-// What the camera sees: a table, brighter on the right, with noise, and on it the parts, if any.
+// What the colour camera sees: a grey table, brighter on the right, with noise, and on it the brass parts, if any.
 void shoot(const Buffer &image, bool withParts, unsigned seed)
 {
     struct Part {
@@ -19,17 +19,18 @@ void shoot(const Buffer &image, bool withParts, unsigned seed)
     std::mt19937 random(seed);
     std::normal_distribution<double> noise(0, 12);
     std::vector<std::uint8_t> pixels;
-    for (int y = 0; y < Height; ++y)
-        for (int x = 0; x < Width; ++x) {
-            const auto covers = [=](const Part &part) {
-                const double distance = std::hypot(x - part.x, y - part.y);
-                return distance <= part.radius && distance >= part.hole;
-            };
-            const bool onPart = withParts && std::any_of(std::begin(parts), std::end(parts), covers);
-            const double light = 30 + 110.0 * x / Width + 20.0 * y / Height;
-            const double pixel = light + (onPart ? 60 : 0) + noise(random);
-            pixels.push_back(static_cast<std::uint8_t>(std::clamp(pixel, 0.0, 255.0)));
-        }
+    for (const int shine : {75, 57, 30}) // of the parts, in red, green and blue
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x) {
+                const auto covers = [=](const Part &part) {
+                    const double distance = std::hypot(x - part.x, y - part.y);
+                    return distance <= part.radius && distance >= part.hole;
+                };
+                const bool onPart = withParts && std::any_of(std::begin(parts), std::end(parts), covers);
+                const double light = 30 + 110.0 * x / Width + 20.0 * y / Height;
+                const double pixel = light + (onPart ? shine : 0) + noise(random);
+                pixels.push_back(static_cast<std::uint8_t>(std::clamp(pixel, 0.0, 255.0)));
+            }
     CoreBufPut2d(image, pixels.data());
 }
 
@@ -38,10 +39,13 @@ void shoot(const Buffer &image, bool withParts, unsigned seed)
 int main(int count, char **arguments)
 {
     const std::string directory = count > 1 ? arguments[1] : ".";
-    const Buffer table, scene, even, mask, labels, painted(3);
-    shoot(table, false, 1);
-    shoot(scene, true, 2);
-    save(scene, directory + "/1-scene.png");
+    const Buffer colour(3), table, scene, even, mask, labels, painted(3);
+    shoot(colour, false, 1);
+    PimConvert(colour, table, PIM_RGB_TO_LUMINANCE);
+    shoot(colour, true, 2);
+    PimConvert(colour, scene, PIM_RGB_TO_LUMINANCE);
+    check();
+    save(colour, directory + "/1-scene.png");
 
     // Against uneven light: what the empty table looks like is taken away. Against noise: a pixel becomes the median of
     // those around it, which keeps the edges of the parts.
@@ -72,8 +76,9 @@ int main(int count, char **arguments)
         return sum / pixels;
     };
 
-    std::printf("Brighter than the table by %d or more:\n\n  part    centre      area   brightness\n", threshold);
-    const Buffer part(1, CORE_ONE_BIT);
+    std::printf("Brighter than the table by %d or more:\n\n  part    centre      area   hole   brightness\n",
+                threshold);
+    const Buffer part(1, CORE_ONE_BIT), filled(1, CORE_ONE_BIT);
     int parts = 0;
     for (int label = 1; label <= regions; ++label) {
         PimBinarize(labels, part, PIM_EQUAL, label, 0);
@@ -81,10 +86,16 @@ int main(int count, char **arguments)
         const double area = statistics.read(PIM_STAT_COUNT)[0];
         if (area < 100)
             continue; // a speck
+        const double brightness = statistics.read(PIM_STAT_MEAN)[0];
+        // What is dark and no larger than this is a hole. With it the part has its full area.
+        constexpr std::int32_t largestHole = 5000;
+        PimMorphic(part, filled, PIM_CROSS_3, PIM_MORPHIC_AREA_CLOSE, largestHole, PIM_BINARY);
+        PimStat(scene, statistics, PIM_STAT_COUNT, PIM_UNDER_MASK, filled, 0);
+        const double hole = statistics.read(PIM_STAT_COUNT)[0] - area;
         PimProject(part, columns, PIM_COLUMNS);
         PimProject(part, rows, PIM_ROWS);
-        std::printf("  %4d   %4.0f,%4.0f  %6.0f   %6.1f\n", ++parts, centre(columns), centre(rows), area,
-                    statistics.read(PIM_STAT_MEAN)[0]);
+        std::printf("  %4d   %4.0f,%4.0f  %6.0f  %5.0f   %6.1f\n", ++parts, centre(columns), centre(rows), area, hole,
+                    brightness);
     }
 
     // In the last picture each part has its colour, and a red outline: what a dilation with a round element adds to it.

@@ -361,6 +361,19 @@ void PimOpenUnpack(struct CallObject *call);
 void PimClose(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
 void PimCloseUnpack(struct CallObject *call);
 
+#define PIM_UNTIL_STABLE (-1) /* as a number of iterations: until one changes nothing */
+
+/* Thinning: bright figures lose pixels from all sides until lines are left, their skeletons, which stay connected; a
+ * given number of times, or with PIM_UNTIL_STABLE. 0 leaves the destination as it was. The modes give different
+ * skeletons: with PIM_GREY pixels at the image's border stay, with PIM_BINARY they go, since all around it is dark.
+ * Integer images below 3 x 3 pixels are copied. */
+void PimThin(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
+void PimThinUnpack(struct CallObject *call);
+
+/* Thickening: bright figures grow without joining. */
+void PimThick(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
+void PimThickUnpack(struct CallObject *call);
+
 /* Elements: which pixels take part. Instead of one of these, a buffer of the kind CORE_STRUCTURING_ELEMENT says so: all
  * that lie under its entries but CORE_DONT_CARE, whatever else these hold (so pixels of its type must be able to hold
  * that). CoreBufControlNeighborhood tells where its centre lies and what becomes of the border. */
@@ -387,8 +400,14 @@ void PimRankUnpack(struct CallObject *call);
 #define PIM_HIT_OR_MISS 5    /* all ones where every pixel equals its entry, else 0 */
 #define PIM_MATCH 6          /* how many pixels equal their entries */
 
-/* The first four run `count` times; the others ignore it. Sums and differences are clamped to the source's range (those
- * of 32 bits wrap around); CORE_KERNEL_SATURATION tells whether what the destination can't hold is clamped, too.
+/* Or without one: the element is PIM_SQUARE_3, or PIM_CROSS_3, with which pixels connect across their sides only, and
+ * `count` is an area in pixels, at least 1. */
+#define PIM_MORPHIC_AREA_OPEN 7  /* removes bright specks with fewer pixels than that, whatever their shape */
+#define PIM_MORPHIC_AREA_CLOSE 8 /* removes dark ones: fills holes */
+
+/* The first four run `count` times; PIM_HIT_OR_MISS and PIM_MATCH ignore it. Sums and differences are clamped to the
+ * source's range (those of 32 bits wrap around); CORE_KERNEL_SATURATION tells whether what the destination can't hold
+ * is clamped, too.
  *
  * With PIM_BINARY, and from a 1-bit source in any mode, an entry asks for a pixel that is 0 or one that isn't. Where
  * all entries get what they ask for, thickening sets a pixel and thinning clears it. Dilation sets one where any entry

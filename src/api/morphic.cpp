@@ -11,23 +11,35 @@ namespace {
 
 constexpr Failure BadOperation{41, 4, "there is no such operation"};
 constexpr Failure BadCount{41, 5, "the number of iterations is below 0"};
+constexpr Failure BadArea{41, 5, "the area is below 1"};
 constexpr Failure BadMode{41, 6, "the mode is neither PIM_GREY nor PIM_BINARY"};
 constexpr Failure NeedsBuffer{35, 3, "this operation needs a structuring element in a buffer"};
+constexpr Failure NeedsWord{35, 3, "area filters take PIM_SQUARE_3 or PIM_CROSS_3"};
 constexpr Failure BadCentre{6, 1, "the centre of the element lies outside it"};
 
 constexpr bool isPredefined(std::uint32_t element) { return element == PIM_SQUARE_3 || element == PIM_CROSS_3; }
+constexpr bool isAreaFilter(std::int32_t operation)
+{
+    return operation == PIM_MORPHIC_AREA_OPEN || operation == PIM_MORPHIC_AREA_CLOSE;
+}
 
 void MorphicWorker(Identifier source, Identifier destination, std::uint32_t element, std::int32_t operation,
                    std::int32_t count, std::uint32_t mode, ThreadContext &context)
 {
     BufferObject *const from = CoreBufferFromId(context, source);
     BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from == nullptr || to == nullptr)
+        return;
+    const auto modeWord = static_cast<std::int32_t>(mode);
+    if (isAreaFilter(operation)) {
+        const auto filter = operation == PIM_MORPHIC_AREA_OPEN ? AreaOpenOverPieces : AreaCloseOverPieces;
+        return filter(*to, *from, nullptr, count, modeWord, static_cast<std::int32_t>(element));
+    }
     BufferObject *const entries = CoreBufferFromId(context, element);
-    if (from == nullptr || to == nullptr || entries == nullptr)
+    if (entries == nullptr)
         return;
     if (!entries->kernelAttributes().centreInside(entries->sizeX(), entries->sizeY()))
         return context.report(BadCentre);
-    const auto modeWord = static_cast<std::int32_t>(mode);
     switch (operation) {
     case PIM_MORPHIC_ERODE: return ErodeStructElemOverPieces(*to, *from, *entries, count, modeWord);
     case PIM_MORPHIC_DILATE: return DilateStructElemOverPieces(*to, *from, *entries, count, modeWord);
@@ -65,14 +77,14 @@ void PimMorphicUnpack(CallObject *call)
     const std::int32_t operation = served.integer(3), count = served.integer(4);
     const std::uint32_t mode = served.word(5);
     if (served.checking()) {
-        if (operation < PIM_MORPHIC_ERODE || operation > PIM_MATCH)
+        if (operation < PIM_MORPHIC_ERODE || operation > PIM_MORPHIC_AREA_CLOSE)
             return served.refuse(BadOperation);
-        if (count < 0)
-            return served.refuse(BadCount);
+        if (count < isAreaFilter(operation))
+            return served.refuse(isAreaFilter(operation) ? BadArea : BadCount);
         if ((mode & (PIM_GREY | PIM_BINARY)) == 0)
             return served.refuse(BadMode);
-        if (isPredefined(served.word(2)))
-            return served.refuse(NeedsBuffer);
+        if (isPredefined(served.word(2)) != isAreaFilter(operation))
+            return served.refuse(isAreaFilter(operation) ? NeedsWord : NeedsBuffer);
     }
     MorphicWorker(served.identifier(0), served.identifier(1), served.word(2), operation, count, mode, served.context());
 }

@@ -1,4 +1,5 @@
-// Morphology with 3 x 3 pixels: PimErode, PimDilate, PimOpen, PimClose and PimConnectMap.
+// Morphology with 3 x 3 pixels: PimErode, PimDilate, PimOpen, PimClose, PimThick, PimThin and
+// PimConnectMap.
 #include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
@@ -13,6 +14,8 @@ using namespace pelx::pim;
 namespace {
 
 constexpr Failure BadMode{6, 1, "the mode is neither PIM_GREY nor PIM_BINARY"};
+constexpr Failure BadFigureMode{41, 4, "the mode is neither PIM_GREY nor PIM_BINARY"};
+constexpr Failure BadFigureCount{6, 1, "the number of iterations is below 0, and not PIM_UNTIL_STABLE"};
 constexpr Failure BadCount{6, 1, "the number of iterations is below 0"};
 constexpr Failure TooSmall{67, 3, "the source or the destination has less than 3 x 3 pixels"};
 constexpr Failure ShortTable{37, 1, "the table has less than 512 entries"};
@@ -65,6 +68,26 @@ void MorphologyWorker(const Steps &steps, Identifier source, Identifier destinat
 constexpr Steps Erode{Erode3x3OverPieces}, Dilate{Dilate3x3OverPieces}, Open{Erode3x3OverPieces, Dilate3x3OverPieces},
     Close{Dilate3x3OverPieces, Erode3x3OverPieces};
 
+// Thickening or thinning.
+struct FigureChange {
+    Layer layer;
+};
+constexpr FigureChange Thick{ThickOverPieces}, Thin{ThinOverPieces};
+
+void MorphologyWorker(const FigureChange &change, Identifier source, Identifier destination, std::int32_t iterations,
+                      std::uint32_t mode, ThreadContext &context)
+{
+    if ((mode & (PIM_GREY | PIM_BINARY)) == 0)
+        return context.report(BadFigureMode);
+    if (iterations == 0)
+        return;
+    BufferObject *const from = CoreBufferFromId(context, source);
+    BufferObject *const to = CoreBufferFromId(context, destination);
+    if (from != nullptr && to != nullptr)
+        change.layer(*to, *from, iterations, static_cast<std::int32_t>(mode));
+}
+
+template <class Steps>
 void call(const char *operation, std::uint32_t functionCode, void (*server)(CallObject *), const Steps &steps,
           Identifier source, Identifier destination, std::int32_t iterations, std::uint32_t mode)
 {
@@ -89,6 +112,19 @@ void serve(const CallObject *call, const Steps &steps)
             return served.refuse(TooSmall);
     }
     MorphologyWorker(steps, served.identifier(0), served.identifier(1), served.integer(2), served.word(3),
+                     served.context());
+}
+
+void serve(const CallObject *call, const FigureChange &change)
+{
+    const ServedCall served(call);
+    if (served.checking()) {
+        if (served.word(3) != PIM_GREY && served.word(3) != PIM_BINARY)
+            return served.refuse(BadFigureMode);
+        if (served.integer(2) < PIM_UNTIL_STABLE)
+            return served.refuse(BadFigureCount);
+    }
+    MorphologyWorker(change, served.identifier(0), served.identifier(1), served.integer(2), served.word(3),
                      served.context());
 }
 
@@ -126,6 +162,18 @@ void PimClose(CoreIdentifier source, CoreIdentifier destination, int32_t iterati
     call("PimClose", 0x801003, PimCloseUnpack, Close, source, destination, iterations, mode);
 }
 void PimCloseUnpack(CallObject *call) { serve(call, Close); }
+
+void PimThick(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
+{
+    call("PimThick", 0x80100D, PimThickUnpack, Thick, source, destination, iterations, mode);
+}
+void PimThickUnpack(CallObject *call) { serve(call, Thick); }
+
+void PimThin(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
+{
+    call("PimThin", 0x80100C, PimThinUnpack, Thin, source, destination, iterations, mode);
+}
+void PimThinUnpack(CallObject *call) { serve(call, Thin); }
 
 void PimConnectMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table)
 {

@@ -3,9 +3,12 @@
 
 #include "core/buffer_operations.h"
 #include "core/processor_tier.h"
+#include "morphology/area_filter.h"
+#include "morphology/blob_module.h"
 #include "morphology/connectivity_map.h"
 #include "morphology/element_operations.h"
 #include "morphology/erosion.h"
+#include "morphology/mask_iteration.h"
 #include "morphology/rank_filter.h"
 #include "pelxim/pelxim.h"
 
@@ -167,6 +170,54 @@ void sumByElement(ElementLayer layer, BufferObject &destination, BufferObject &s
     iterateElement(layer, destination, source, element, iterations, mode);
 }
 
+// --- Thickening and thinning of figures ---
+
+constexpr WalkRule WholeNumbers{.shown = {Shown::AsSource, Shown::Unpacked}, .whole = true};
+constexpr IteratedLayer thickFigures{0x80100D, WholeNumbers, Conversion::Wrap, ThickDriver, {1, 0, 2, 3}};
+constexpr IteratedLayer thinFigures{0x80100C, WholeNumbers, Conversion::Wrap, ThinDriver, {1, 0, 2, 3}};
+
+void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject &source, std::int32_t iterations,
+                   std::int32_t mode)
+{
+    if (iterations == 0)
+        return;
+    const PixelType to = destination.type(), from = source.type();
+    const auto hasTier = [](PixelType type) { return isNarrow(type) || isInteger32(type); };
+    if ((static_cast<std::uint32_t>(mode) & PIM_GREY) == 0) {
+        layer.rule.shown = {Shown::Packed, Shown::Packed};
+        layer.storing = Conversion::Truth;
+        layer(destination, source, iterations, mode);
+    } else {
+        layer(destination, source, iterations, mode);
+        const bool extended = to == from && isNarrow(to) && iterations != PIM_UNTIL_STABLE &&
+                              std::min(destination.sizeX(), source.sizeX()) > 16 &&
+                              std::min(destination.sizeY(), source.sizeY()) > 3;
+        if (hasTier(to) && hasTier(from))
+            noteTier(destination, source, {.mmxExt = extended, .mmx = true}, 0);
+    }
+}
+
+// --- Area filters ---
+
+using AreaLayer = PieceLayer<BufferObject &, BufferObject &, BufferObject *, std::int32_t, std::int32_t, std::int32_t>;
+constexpr WalkRule WholeBands{.shown = {Shown::AsSource, Shown::Own, Shown::Fixed}, .whole = true};
+constexpr AreaLayer areaOpen{0x801012, WholeBands, Conversion::Wrap, DispatchAreaOpen, {1, 0, 2, 3, 4, 5}};
+constexpr AreaLayer areaClose{0x801013, WholeBands, Conversion::Wrap, DispatchAreaClose, {1, 0, 2, 3, 4, 5}};
+
+constexpr Failure NoBlobModule{74, 2, "the blob-analysis module libpelxblob isn't there, or isn't complete"};
+
+void filterAreas(AreaLayer layer, BufferObject &destination, BufferObject &source, BufferObject *element,
+                 std::int32_t area, std::int32_t mode, std::int32_t word)
+{
+    if (isBinaryFor(mode, source)) {
+        if (!LoadBlobModule())
+            return currentThread().report(NoBlobModule);
+        layer.rule.shown = {Shown::Packed, Shown::Packed, Shown::Fixed};
+        layer.storing = Conversion::Truth;
+    }
+    layer(destination, source, element, area, mode, word);
+}
+
 // --- Connectivity map ---
 
 // The last operand stands in the place of a flag that only other systems know.
@@ -271,6 +322,26 @@ void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, 
     noteElementTier(destination, source, element, flags);
 }
 
+void ThickOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode)
+{
+    changeFigures(thickFigures, destination, source, iterations, mode);
+}
+void ThinOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode)
+{
+    changeFigures(thinFigures, destination, source, iterations, mode);
+}
+
+void AreaOpenOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t area,
+                        std::int32_t mode, std::int32_t word)
+{
+    filterAreas(areaOpen, destination, source, element, area, mode, word);
+}
+void AreaCloseOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t area,
+                         std::int32_t mode, std::int32_t word)
+{
+    filterAreas(areaClose, destination, source, element, area, mode, word);
+}
+
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table)
 {
     connectMap(destination, source, table, 0);
@@ -279,7 +350,7 @@ void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, Buffe
 bool serveMorphologyRecord(const CallObject &record)
 {
     return serveOneOf(record, erode3x3, dilate3x3, rankFilter, erodeElement, dilateElement, thinElement, thickElement,
-                      matchElement, connectMap);
+                      matchElement, thickFigures, thinFigures, areaOpen, areaClose, connectMap);
 }
 
 } // namespace pelx::pim

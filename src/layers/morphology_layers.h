@@ -34,6 +34,18 @@ void ThickStructElemOverPieces(BufferObject &destination, BufferObject &source, 
 void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
                                std::int32_t flags, std::int32_t threshold);
 
+// So many iterations, or until one changes nothing; 0 leaves the destination. The mode alone decides: the bit 0x200
+// takes the masks, else the binary one the tables.
+void ThickOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
+void ThinOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
+
+// Without an element `word` names a predefined one. A 1-bit source makes it binary, whatever the mode; that needs the
+// blob-analysis module.
+void AreaOpenOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t area,
+                        std::int32_t mode, std::int32_t word);
+void AreaCloseOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t area,
+                         std::int32_t mode, std::int32_t word);
+
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table);
 
 // Runs a record of one of these operations on the pieces that it carries; false when the code is another's.

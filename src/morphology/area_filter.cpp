@@ -1,0 +1,181 @@
+// Area opening and closing of grey images: pixels are united, level by level, into regions.
+#include "morphology/area_filter.h"
+
+#include "core/bordered_grid.h"
+#include "core/buffer_object.h"
+#include "core/pixel_copy.h"
+#include "core/pixel_loop.h"
+#include "morphology/blob_module.h"
+#include "pelxim/pelxim.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+#include <span>
+
+namespace pelx::pim {
+
+namespace {
+
+// The pixels with a border of one, so that a position names each.
+template <class T>
+struct Levels {
+    BorderedGrid grid;
+    WorkPiece memory;
+
+    explicit Levels(const HostBuffer &source)
+        : grid(source.sizeX, source.sizeY), memory(makeWorkPiece(*source.system, grid.positions(), 1, source.type))
+    {
+        copyPixels(pixels(), source);
+        if constexpr (std::is_floating_point_v<T>)
+            std::replace_if(
+                data(), data() + grid.positions(), [](T level) { return level != level; },
+                std::numeric_limits<T>::lowest());
+    }
+
+    T *data() const { return rowsOf<T>(memory.piece).row(0); }
+    HostBuffer pixels() const
+    {
+        HostBuffer result = memory.piece.part(grid.at(0, 0), 0, grid.sizeX, grid.sizeY);
+        result.pitchBytes = std::ptrdiff_t{grid.stride} * static_cast<std::ptrdiff_t>(sizeof(T));
+        return result;
+    }
+};
+
+// A number that grows with the level.
+template <class T>
+std::uint32_t rankOf(T level)
+{
+    if constexpr (std::is_floating_point_v<T>) {
+        const auto bits = std::bit_cast<std::int32_t>(level + T{0}); // the two zeros are one level
+        return static_cast<std::uint32_t>(bits < 0 ? ~bits : bits | INT32_MIN);
+    } else {
+        return static_cast<std::uint32_t>(std::int64_t{level} - std::numeric_limits<T>::min());
+    }
+}
+
+// The positions of all pixels, the highest levels first for an opening, the lowest for a closing.
+template <class T>
+std::vector<std::int32_t> positionsByLevel(const BorderedGrid &grid, const T *levels, bool opening)
+{
+    const auto forEachPixel = [&](auto visit) {
+        for (std::int32_t y = 0; y < grid.sizeY; ++y)
+            for (std::int32_t position = grid.at(0, y); position < grid.at(grid.sizeX, y); ++position)
+                visit(position, opening ? ~rankOf(levels[position]) : rankOf(levels[position]));
+    };
+    std::vector<std::int32_t> order(static_cast<std::size_t>(grid.sizeX) * static_cast<std::size_t>(grid.sizeY));
+    if constexpr (sizeof(T) < 4) {
+        constexpr std::uint32_t highest = std::numeric_limits<std::make_unsigned_t<T>>::max();
+        std::vector<std::int32_t> next(highest + 2);
+        forEachPixel([&](std::int32_t, std::uint32_t rank) { ++next[(rank & highest) + 1]; });
+        std::partial_sum(next.begin(), next.end(), next.begin());
+        forEachPixel([&](std::int32_t position, std::uint32_t rank) {
+            order[static_cast<std::size_t>(next[rank & highest]++)] = position;
+        });
+    } else {
+        std::vector<std::uint64_t> ranked;
+        ranked.reserve(order.size());
+        forEachPixel([&](std::int32_t position, std::uint32_t rank) {
+            ranked.push_back(std::uint64_t{rank} << 32 | static_cast<std::uint32_t>(position));
+        });
+        std::ranges::sort(ranked);
+        std::ranges::transform(ranked, order.begin(),
+                               [](std::uint64_t pixel) { return static_cast<std::int32_t>(pixel); });
+    }
+    return order;
+}
+
+// For each pixel the one above it in the tree of its region, or at the root less the region's size, at most `area`; 0
+// while its level isn't reached. One number for both halves the memory through which the filter jumps.
+using Links = std::int32_t *;
+
+std::int32_t rootOf(Links links, std::int32_t position)
+{
+    while (links[position] > 0) {
+        const std::int32_t above = links[position];
+        if (links[above] > 0)
+            links[position] = links[above]; // shortens the way for the next visit
+        position = above;
+    }
+    return position;
+}
+
+// Sets each level to what the filter makes of it. In their order pixels join the regions of their own level beside
+// them, and take in those that are still too small. Beside any other, a pixel has found its area.
+template <class T>
+void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::span<const std::int32_t> neighbours,
+                  bool opening)
+{
+    const std::vector<std::int32_t> order = positionsByLevel(grid, levels, opening);
+    const std::shared_ptr<std::byte> memory =
+        allocatePixels(static_cast<std::size_t>(grid.positions()) * sizeof(std::int32_t));
+    const Links links = reinterpret_cast<Links>(memory.get());
+    const auto unite = [=](std::int32_t root, std::int32_t under) {
+        links[root] =
+            static_cast<std::int32_t>(std::max<std::int64_t>(std::int64_t{links[root]} + links[under], -area));
+        links[under] = root;
+    };
+
+    constexpr std::size_t ahead = 12; // far enough for memory to answer
+    for (std::size_t index = 0; index < order.size(); ++index) {
+        if (index + ahead < order.size())
+            for (const std::int32_t row : {-grid.stride, 0, grid.stride})
+                __builtin_prefetch(&links[order[index + ahead] + row], 1);
+        const std::int32_t position = order[index];
+        const T level = levels[position];
+        links[position] = -1;
+        std::int32_t own = position; // the root of its region
+        for (const std::int32_t neighbour : neighbours) {
+            if (links[position + neighbour] == 0)
+                continue;
+            const std::int32_t root = rootOf(links, position + neighbour);
+            if (root == own)
+                continue;
+            if (links[root] > -area) {
+                unite(own, root);
+            } else if (levels[root] == level) {
+                unite(root, own);
+                own = root;
+            } else {
+                links[own] = -area;
+            }
+        }
+    }
+    for (std::int32_t y = 0; y < grid.sizeY; ++y)
+        for (std::int32_t position = grid.at(0, y); position < grid.at(grid.sizeX, y); ++position)
+            levels[position] = levels[rootOf(links, position)];
+}
+
+void filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word, bool opening)
+{
+    if (area < 2)
+        return copyPixels(destination, source);
+    if (area > std::int64_t{source.sizeX} * source.sizeY)
+        return fillPixels(destination, opening ? lowestValue(source.type) : highestValue(source.type));
+    visitPixelType(source.type, [&]<class T> {
+        const Levels<T> levels(source);
+        const std::int32_t down = levels.grid.stride;
+        const std::int32_t neighbours[] = {-1, 1, -down, down, -down - 1, -down + 1, down - 1, down + 1};
+        const bool sides = static_cast<std::uint32_t>(word) == PIM_CROSS_3;
+        filterLevels(levels.grid, levels.data(), area, std::span(neighbours).first(sides ? 4 : 8), opening);
+        copyPixels(destination, levels.pixels());
+    });
+}
+
+} // namespace
+
+void DispatchAreaOpen(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *, std::int32_t area,
+                      std::int32_t, std::int32_t word)
+{
+    isBinary(source.type) ? AreaOpenBinaryByBlob(destination, source, area, word)
+                          : filter(destination, source, area, word, true);
+}
+
+void DispatchAreaClose(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *, std::int32_t area,
+                       std::int32_t, std::int32_t word)
+{
+    isBinary(source.type) ? AreaCloseBinaryByBlob(destination, source, area, word)
+                          : filter(destination, source, area, word, false);
+}
+
+} // namespace pelx::pim

@@ -1,0 +1,120 @@
+// The blob-analysis module: loading it, and its use for area filters.
+#include "morphology/blob_module.h"
+
+#include "blob/pelxblob.h"
+#include "core/buffer_object.h"
+#include "pelxim/pelxim.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <mutex>
+#include <string>
+
+namespace pelx::pim {
+
+namespace {
+
+// Its functions.
+struct BlobModule {
+    decltype(&PblobAllocFeatureList) allocFeatureList = nullptr;
+    decltype(&PblobAllocResult) allocResult = nullptr;
+    decltype(&PblobCalculate) calculate = nullptr;
+    decltype(&PblobControl) control = nullptr;
+    decltype(&PblobDraw) draw = nullptr;
+    decltype(&PblobFree) free = nullptr;
+    decltype(&PblobSelect) select = nullptr;
+    decltype(&PblobSelectFeature) selectFeature = nullptr;
+
+    // Whether the library holds them all.
+    bool find(void *library)
+    {
+        const auto find = [=](auto &function, const char *name) {
+            function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name));
+            return function != nullptr;
+        };
+        return find(allocFeatureList, "PblobAllocFeatureList") && find(allocResult, "PblobAllocResult") &&
+               find(calculate, "PblobCalculate") && find(control, "PblobControl") && find(draw, "PblobDraw") &&
+               find(free, "PblobFree") && find(select, "PblobSelect") && find(selectFeature, "PblobSelectFeature");
+    }
+};
+
+std::mutex mutex;
+std::string wanted = "libpelxblob.so.0";
+BlobModule functions;
+bool loaded = false; // it stays so until the process ends
+
+// The directory of this library; another place could hold anything.
+std::filesystem::path ownDirectory()
+{
+    Dl_info own;
+    return dladdr(&mutex, &own) != 0 ? std::filesystem::path(own.dli_fname).parent_path() : std::filesystem::path();
+}
+
+// An identifier for the pixels of a piece, which it frees again.
+struct Named {
+    Identifier identifier;
+
+    explicit Named(const HostBuffer &piece) : identifier(registerObject(std::make_shared<BufferObject>(piece))) {}
+    ~Named() { unregisterObject(identifier); }
+    Named(const Named &) = delete;
+    Named &operator=(const Named &) = delete;
+};
+
+void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word,
+                   bool opening)
+{
+    const BlobModule blob = [] {
+        const std::lock_guard lock(mutex);
+        return functions;
+    }();
+    const Named from(source), to(destination);
+    const CoreIdentifier graphics = CoreGraphicsAlloc(CORE_HOST_SYSTEM, 0);
+    const CoreIdentifier features = blob.allocFeatureList(CORE_HOST_SYSTEM, 0);
+    const CoreIdentifier result = blob.allocResult(CORE_HOST_SYSTEM, 0);
+    CoreGraphicsControl(graphics, CORE_DRAWING_VALUE, opening ? 1 : 0);
+    const bool sides = static_cast<std::uint32_t>(word) == PIM_CROSS_3;
+    blob.control(result, PBLOB_CONNECTIVITY, sides ? PIM_FOUR_NEIGHBOURS : PIM_EIGHT_NEIGHBOURS);
+    if (!opening)
+        blob.control(result, PBLOB_REGIONS, PBLOB_OF_ZEROS);
+    blob.selectFeature(features, PBLOB_AREA);
+    blob.calculate(from.identifier, 0, features, result);
+    blob.select(result, PBLOB_KEEP_ONLY, PBLOB_AREA, PBLOB_AT_LEAST, area, 0);
+    if (!currentThread().failed()) { // else the destination stays as it was
+        CoreBufClear(to.identifier, opening ? 0 : 1);
+        blob.draw(graphics, result, to.identifier, PBLOB_DRAW_PIXELS, PBLOB_SELECTED, PBLOB_DEFAULT);
+    }
+    CoreGraphicsFree(graphics);
+    blob.free(features);
+    blob.free(result);
+}
+
+} // namespace
+
+bool LoadBlobModule(const char *fileName)
+{
+    const std::lock_guard lock(mutex);
+    if (fileName != nullptr && wanted != fileName) {
+        wanted = fileName;
+        loaded = false;
+    }
+    if (loaded)
+        return true;
+    const std::filesystem::path directory = ownDirectory();
+    void *const library = directory.empty() ? nullptr : dlopen((directory / wanted).c_str(), RTLD_NOW | RTLD_LOCAL);
+    loaded = library != nullptr && functions.find(library);
+    return loaded;
+}
+
+void AreaOpenBinaryByBlob(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word)
+{
+    filterByBlobs(destination, source, area, word, true);
+}
+
+void AreaCloseBinaryByBlob(const HostBuffer &destination, const HostBuffer &source, std::int32_t area,
+                           std::int32_t word)
+{
+    filterByBlobs(destination, source, area, word, false);
+}
+
+} // namespace pelx::pim
