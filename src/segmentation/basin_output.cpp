@@ -1,6 +1,7 @@
 // Writes basins, and finds straight lines between them.
 #include "segmentation/basin_output.h"
 
+#include "core/pixel_loop.h"
 #include "pelxim/pelxim.h"
 
 #include <cstdlib>
@@ -14,8 +15,8 @@ class LineTracer {
 public:
     explicit LineTracer(const Basins &basins) : basins_(basins), marks_(basins.marks)
     {
-        marks_.resize(static_cast<std::size_t>(basins.grid.positions()));
-        const std::int32_t south = basins.grid.stride;
+        marks_.resize(static_cast<std::size_t>(basins.ranks.positions()));
+        const std::int32_t south = basins.ranks.stride;
         sides_ = {1, -1, south, -south};
     }
 
@@ -39,15 +40,15 @@ private:
 
     std::vector<std::int32_t> markLines()
     {
-        const BorderedGrid &grid = basins_.grid;
+        const BorderedGrid &grid = basins_.ranks;
         const bool once = !basins_.marks.empty();
         const Steps steps = sidesFirst(grid);
         std::vector<std::int32_t> found;
         for (std::int32_t y = 0; y < grid.sizeY; ++y)
             for (std::int32_t pixel = grid.at(0, y); pixel < grid.at(grid.sizeX, y); ++pixel) {
-                const std::uint16_t rank = basins_.ranks[pixel];
+                const std::uint16_t rank = basins_.ranks.words[pixel];
                 if (rank == 0 || std::ranges::none_of(steps, [&](std::int32_t step) {
-                        return basins_.ranks[pixel + step] > rank &&
+                        return basins_.ranks.words[pixel + step] > rank &&
                                !(once && mark(pixel + step) == LineMark::Untraced);
                     }))
                     continue;
@@ -146,47 +147,41 @@ void draw(const Segment &segment, const BorderedGrid &grid, bool corners, Plot p
 
 } // namespace
 
-BasinOutput::BasinOutput(const Basins &basins, std::uint32_t control)
-    : basins_(basins), kind_(control & (PIM_WATERSHED_LINES | PIM_WATERSHED_LABELS)),
+BasinOutput::BasinOutput(const Basins &basins, std::uint32_t control, const HostBuffer &destination)
+    : basins_(basins), destination_(destination), kind_(control & (PIM_WATERSHED_LINES | PIM_WATERSHED_LABELS)),
       straight_((control & PIM_WATERSHED_STRAIGHT) != 0 && kind_ != PIM_WATERSHED_LABELS),
-      corners_((control & PIM_WATERSHED_LINES_8) != 0)
+      corners_((control & PIM_WATERSHED_LINES_8) != 0),
+      row_(makeWorkPiece(*destination.system, destination.sizeX, 1, PixelType::U16))
 {
     if (straight_)
         lines_ = LineTracer(basins).run();
 }
 
-template <class D>
-void BasinOutput::writePixels(const PixelRows<D> &rows) const
+void BasinOutput::write() const
 {
-    const BorderedGrid &grid = basins_.grid;
+    const WordGrid &ranks = basins_.ranks;
     const std::uint16_t elsewhere = kind_ == PIM_WATERSHED_LINES ? 0xFFFF : 0,
                         onLines = kind_ == PIM_WATERSHED_LABELS || straight_ ? 0 : 0xFFFF,
                         atCorners = corners_ ? 0 : 0xFFFF, inverted = basins_.inverted;
     const int shift = basins_.shift;
-    for (std::int32_t y = 0; y < grid.sizeY; ++y) {
-        const std::uint16_t *const own = basins_.ranks.data() + grid.at(0, y);
-        const std::uint16_t *const above = own - grid.stride, *const below = own + grid.stride;
-        D *const to = rows.row(y);
+    std::uint16_t *const to = rowsOf<std::uint16_t>(row_.piece).row(0);
+    for (std::int32_t y = 0; y < ranks.sizeY; ++y) {
+        const std::uint16_t *const own = ranks.row(y), *const above = own - ranks.stride,
+                                   *const below = own + ranks.stride;
 #pragma GCC ivdep
-        for (std::int32_t x = 0; x < grid.sizeX; ++x) {
+        for (std::int32_t x = 0; x < ranks.sizeX; ++x) {
             const std::uint16_t sides = std::max(std::max(own[x - 1], own[x + 1]), std::max(above[x], below[x]));
             const std::uint16_t corners =
                 std::max(std::max(above[x - 1], above[x + 1]), std::max(below[x - 1], below[x + 1]));
             const std::uint16_t highest = std::max<std::uint16_t>(sides, corners & atCorners);
             const std::uint16_t line = own[x] != 0 && highest > own[x] ? onLines : 0;
-            to[x] = static_cast<D>(((own[x] ^ inverted) >> shift | elsewhere) & ~line);
+            to[x] = static_cast<std::uint16_t>(((own[x] ^ inverted) >> shift | elsewhere) & ~line);
         }
+        copyPixels(destination_.part(0, y, ranks.sizeX, 1), row_.piece);
     }
     for (const Segment &line : lines_)
-        draw(line, grid, !corners_, [&](std::int32_t x, std::int32_t y) { rows.row(y)[x] = 0; });
-}
-
-void BasinOutput::write(const HostBuffer &destination) const
-{
-    if (destination.depth() == 8)
-        writePixels(rowsOf<std::uint8_t>(destination));
-    else
-        writePixels(rowsOf<std::uint16_t>(destination));
+        draw(line, ranks, !corners_,
+             [&](std::int32_t x, std::int32_t y) { fillPixels(destination_.part(x, y, 1, 1), 0); });
 }
 
 } // namespace pelx::pim

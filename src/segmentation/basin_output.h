@@ -1,7 +1,6 @@
 // What a flood leaves, and how it becomes an image: of labels, of the lines between basins, or of both.
 #pragma once
 
-#include "core/pixel_loop.h"
 #include "segmentation/flood_grid.h"
 
 #include <vector>
@@ -12,10 +11,8 @@ namespace pelx::pim {
 enum class LineMark : std::uint8_t { None, Traced, Untraced, Wall };
 
 struct Basins {
-    BorderedGrid grid;
-
-    // Of each position; 0 where there is no basin. Where two basins meet, the line runs along the lower ranks.
-    WorkArray<std::uint16_t> ranks;
+    // 0 where there is no basin, and on the border. Where two basins meet, the line runs along the lower ranks.
+    WordGrid ranks;
 
     // The label of a basin is (rank ^ inverted) >> shift, as narrow as the destination.
     std::uint16_t inverted;
@@ -34,18 +31,17 @@ struct Segment {
 // Writes what the control word of PimWatershed asks for. All memory is taken before that.
 class BasinOutput {
 public:
-    BasinOutput(const Basins &basins, std::uint32_t control);
-    void write(const HostBuffer &destination) const;
+    BasinOutput(const Basins &basins, std::uint32_t control, const HostBuffer &destination);
+    void write() const;
 
 private:
-    template <class D>
-    void writePixels(const PixelRows<D> &rows) const;
-
     const Basins &basins_;
+    const HostBuffer &destination_;
     std::uint32_t kind_; // PIM_WATERSHED_LINES, _LABELS or both
     bool straight_;
     bool corners_;               // lines also touch at corners
     std::vector<Segment> lines_; // the straight ones
+    WorkPiece row_;
 };
 
 } // namespace pelx::pim

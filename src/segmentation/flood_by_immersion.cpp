@@ -2,9 +2,9 @@
 // two basins reach in the same layer belongs to one of them, but doesn't spread its label.
 #include "segmentation/flood_by_immersion.h"
 
-#include "core/pixel_loop.h"
 #include "pelxim/pelxim.h"
 
+#include <algorithm>
 #include <numeric>
 #include <span>
 
@@ -25,15 +25,15 @@ struct Cell {
 
 class Immersion {
 public:
-    explicit Immersion(const HostBuffer &levels)
-        : grid_(levels.sizeX, levels.sizeY), steps_(cornersFirst(grid_)),
-          cells_(static_cast<std::size_t>(grid_.positions())), pixels_(levels.sizeX * levels.sizeY), begins_(0x10001)
+    explicit Immersion(const WordGrid &levels)
+        : grid_(levels), steps_(cornersFirst(grid_)), cells_(static_cast<std::size_t>(grid_.positions())),
+          pixels_(levels.sizeX * levels.sizeY), begins_(0x10001)
     {
-        sortPixels(rowsOf<std::uint16_t>(levels));
+        sortPixels(levels);
     }
 
     // Both give false when there are more basins than labels.
-    bool startFromSeeds(const PixelRows<std::uint16_t> &marker);
+    bool startFromSeeds(const WordGrid &marker);
     bool run(std::int32_t variation, bool skipLast);
 
     Basins basins() const;
@@ -47,7 +47,7 @@ private:
         return {pixels_.data() + begins_[index], pixels_.data() + begins_[index + 1]};
     }
 
-    void sortPixels(const PixelRows<std::uint16_t> &levels);
+    void sortPixels(const WordGrid &levels);
     bool startBasin(std::int32_t position);
     void spreadBasins();
     void label(std::int32_t position, std::int32_t layer);
@@ -62,7 +62,7 @@ private:
     std::uint16_t labels_ = 0; // so many are given
 };
 
-void Immersion::sortPixels(const PixelRows<std::uint16_t> &levels)
+void Immersion::sortPixels(const WordGrid &levels)
 {
     for (std::int32_t y = 0; y < grid_.sizeY; ++y)
         for (std::int32_t x = 0; x < grid_.sizeX; ++x)
@@ -92,7 +92,7 @@ bool Immersion::startBasin(std::int32_t position)
 }
 
 // Each connected region where the marker is 0 becomes a basin.
-bool Immersion::startFromSeeds(const PixelRows<std::uint16_t> &marker)
+bool Immersion::startFromSeeds(const WordGrid &marker)
 {
     for (std::int32_t y = 0; y < grid_.sizeY; ++y)
         for (std::int32_t x = 0; x < grid_.sizeX; ++x)
@@ -191,9 +191,9 @@ void Immersion::reconsider(std::int32_t position, std::int32_t layer)
 
 Basins Immersion::basins() const
 {
-    Basins result{grid_, WorkArray<std::uint16_t>(grid_.positions()), 0xFFFF, 0, {}};
+    Basins result{WordGrid(grid_.sizeX, grid_.sizeY), 0xFFFF, 0, {}};
     for (const Cell &cell : cells_) {
-        result.ranks[static_cast<std::int32_t>(result.marks.size())] =
+        result.ranks.words[static_cast<std::int32_t>(result.marks.size())] =
             cell.labelled() ? static_cast<std::uint16_t>(~cell.label) : 0;
         result.marks.push_back(cell.labelled()         ? LineMark::None
                                : cell.label == Waiting ? LineMark::Untraced
@@ -204,12 +204,11 @@ Basins Immersion::basins() const
 
 } // namespace
 
-std::optional<Basins> floodByImmersion(const HostBuffer &levels, const HostBuffer *marker, std::int32_t variation,
-                                       std::uint32_t control)
+std::optional<Basins> floodByImmersion(const WordGrid &levels, const std::optional<WordGrid> &marker,
+                                       std::int32_t variation, std::uint32_t control)
 {
     Immersion flood(levels);
-    if ((marker != nullptr && !flood.startFromSeeds(rowsOf<std::uint16_t>(*marker))) ||
-        !flood.run(variation, (control & PIM_WATERSHED_SKIP_LAST) != 0))
+    if ((marker && !flood.startFromSeeds(*marker)) || !flood.run(variation, (control & PIM_WATERSHED_SKIP_LAST) != 0))
         return std::nullopt;
     return flood.basins();
 }

@@ -8,7 +8,7 @@
 namespace pelx::pim {
 
 // The arguments are those of floodByLevels. Gives nothing when there are more basins than labels.
-std::optional<Basins> floodByImmersion(const HostBuffer &levels, const HostBuffer *marker, std::int32_t variation,
-                                       std::uint32_t control);
+std::optional<Basins> floodByImmersion(const WordGrid &levels, const std::optional<WordGrid> &marker,
+                                       std::int32_t variation, std::uint32_t control);
 
 } // namespace pelx::pim

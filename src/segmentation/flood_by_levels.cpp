@@ -2,9 +2,9 @@
 // that. What lies at or below the flood is flooded at once.
 #include "segmentation/flood_by_levels.h"
 
-#include "core/pixel_loop.h"
 #include "pelxim/pelxim.h"
 
+#include <algorithm>
 #include <numeric>
 #include <span>
 
@@ -13,11 +13,7 @@ namespace pelx::pim {
 namespace {
 
 constexpr std::uint16_t Wall = 0xFFFF; // the label of what no basin may enter; the border has it, too
-constexpr std::int32_t Ahead = 8;      // so many pixels before its turn the cells around one are fetched
-
-struct Cell {
-    std::uint16_t level, label; // label 0: no basin has reached it
-};
+constexpr std::int32_t Ahead = 8;      // so many pixels before its turn the memory around one is fetched
 
 // Lists of positions in one block, one for each level. They start empty.
 struct LevelLists {
@@ -30,39 +26,39 @@ struct LevelLists {
         std::exclusive_scan(rooms.begin(), rooms.end(), begins.begin(), 0);
         ends = begins;
     }
-    void add(std::size_t level, std::int32_t position) { positions[ends[level]++] = position; }
-    std::span<const std::int32_t> operator[](std::size_t level) const
+    std::span<const std::int32_t> operator[](std::int32_t level) const
     {
-        return {positions.data() + begins[level], positions.data() + ends[level]};
+        const auto index = static_cast<std::size_t>(level);
+        return {positions.data() + begins[index], positions.data() + ends[index]};
     }
 };
 
 class LevelFlood {
 public:
-    LevelFlood(const HostBuffer &levels, std::uint32_t control, int labelDepth)
-        : levels_(rowsOf<std::uint16_t>(levels)), grid_(levels.sizeX, levels.sizeY), control_(control),
-          labelDepth_(labelDepth), cells_(grid_.positions()), queues_(readLevels()),
-          reached_(levels.sizeX * levels.sizeY + Ahead)
+    LevelFlood(const WordGrid &levels, std::uint32_t control, int labelDepth)
+        : levels_(levels), labels_(levels.sizeX, levels.sizeY), control_(control), labelDepth_(labelDepth),
+          queues_(countPixels()), reached_(levels.sizeX * levels.sizeY + Ahead)
     {
+        labels_.fillBorder(Wall);
     }
 
-    void startFromLabels(const PixelRows<std::uint16_t> &marker);
-    void startFromSeeds(const PixelRows<std::uint16_t> &marker);
+    void startFromLabels(const WordGrid &marker);
+    void startFromSeeds(const WordGrid &marker);
     void run(std::int32_t variation);
-    Basins basins() const;
+
+    Basins basins()
+    {
+        labels_.fillBorder(0);
+        return {std::move(labels_), 0, labelDepth_ == 8 ? 8 : 0, {}};
+    }
 
 private:
-    // Calls visit(x, y, position) for one pixel after the other.
-    template <class Visit>
-    void forEachPixel(Visit visit) const
-    {
-        for (std::int32_t y = 0; y < grid_.sizeY; ++y)
-            for (std::int32_t x = 0; x < grid_.sizeX; ++x)
-                visit(x, y, grid_.at(x, y));
-    }
-
-    std::vector<std::int32_t> readLevels();
+    std::vector<std::int32_t> countPixels() const;
     LevelLists findMinima();
+    std::span<const std::int32_t> steps() const
+    {
+        return std::span(steps_).first((control_ & PIM_WATERSHED_FLOOD_8) != 0 ? 8 : 4);
+    }
 
     // Labels count from 1, and again when the destination can't hold more. An 8-bit one gets the upper half; the lower
     // half tells neighbours apart that have the same label there.
@@ -75,7 +71,7 @@ private:
 
     void reach(std::int32_t position, std::uint16_t label)
     {
-        cells_[position].label = label;
+        labels_.words[position] = label;
         reached_[reachedCount_++] = position;
     }
 
@@ -88,27 +84,30 @@ private:
     template <std::size_t Neighbours>
     void floodTo(std::int32_t level, std::int32_t first);
 
-    PixelRows<std::uint16_t> levels_;
-    BorderedGrid grid_;
+    const WordGrid &levels_;
+    WordGrid labels_; // 0: no basin has reached the pixel
     std::uint32_t control_;
     int labelDepth_;
-    WorkArray<Cell> cells_;
+    Steps steps_ = sidesFirst(levels_);
     LevelLists queues_;
     WorkArray<std::int32_t> reached_;
     std::int32_t reachedCount_ = 0;
     std::uint32_t basins_ = 0;
 };
 
-// Returns how many pixels each level has, up to the highest one.
-std::vector<std::int32_t> LevelFlood::readLevels()
+// How many pixels each level has, up to the highest one.
+std::vector<std::int32_t> LevelFlood::countPixels() const
 {
-    std::fill_n(cells_.data(), grid_.positions(), Cell{Wall, Wall});
-    std::vector<std::int32_t> pixels(0x10000);
-    forEachPixel([&](std::int32_t x, std::int32_t y, std::int32_t position) {
-        const std::uint16_t level = levels_.row(y)[x];
-        cells_[position] = {level, 0};
-        ++pixels[level];
-    });
+    std::vector<std::int32_t> pixels(0x10000), others(0x10000); // by turns: neighbours often have the same level
+    for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
+        const std::uint16_t *const row = levels_.row(y);
+        for (std::int32_t x = 0; x + 1 < levels_.sizeX; x += 2) {
+            ++pixels[row[x]];
+            ++others[row[x + 1]];
+        }
+        pixels[row[levels_.sizeX - 1]] += levels_.sizeX % 2;
+    }
+    std::ranges::transform(pixels, others, pixels.begin(), std::plus());
     while (pixels.back() == 0)
         pixels.pop_back();
     return pixels;
@@ -118,139 +117,134 @@ std::vector<std::int32_t> LevelFlood::readLevels()
 // before their turn comes.
 LevelLists LevelFlood::findMinima()
 {
-    const Steps steps = sidesFirst(grid_);
-    const std::size_t neighbours = (control_ & PIM_WATERSHED_FLOOD_8) != 0 ? 8 : 4;
+    const std::int32_t sizeX = levels_.sizeX;
+    std::vector<std::uint16_t> lowest(static_cast<std::size_t>(sizeX)); // of the neighbours; walls don't count
+    std::int32_t end = 0;
+    for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
+        const std::uint16_t *const levels = levels_.row(y), *const labels = labels_.row(y);
+        std::ranges::fill(lowest, 0xFFFF);
+        for (const std::int32_t step : steps())
+            for (std::int32_t x = 0; x < sizeX; ++x) {
+                const std::uint16_t wall = labels[x + step] == Wall ? 0xFFFF : 0;
+                lowest[x] = std::min<std::uint16_t>(lowest[x], levels[x + step] | wall);
+            }
+        for (std::int32_t x = 0; x < sizeX; ++x) {
+            reached_[end] = levels_.at(x, y);
+            end += (lowest[x] >= levels[x]) & (labels[x] == 0);
+        }
+    }
+    const std::span found(reached_.data(), static_cast<std::size_t>(end));
     std::vector<std::int32_t> counts(queues_.begins.size());
-    const std::int32_t first = reachedCount_; // the rest of that list is free
-    std::int32_t end = first;
-    forEachPixel([&](std::int32_t, std::int32_t, std::int32_t position) {
-        const Cell cell = cells_[position];
-        const bool isLowest = std::none_of(steps.begin(), steps.begin() + neighbours, [&](std::int32_t step) {
-            const Cell &next = cells_[position + step];
-            return next.level < cell.level && next.label != Wall;
-        });
-        reached_[end] = position;
-        end += isLowest && cell.label == 0;
-        counts[cell.level] += isLowest && cell.label == 0;
-    });
+    for (const std::int32_t position : found)
+        ++counts[levels_.words[position]];
     LevelLists minima(counts);
-    std::for_each(reached_.data() + first, reached_.data() + end,
-                  [&](std::int32_t position) { minima.add(cells_[position].level, position); });
+    for (const std::int32_t position : found)
+        minima.positions[minima.ends[levels_.words[position]]++] = position;
     return minima;
 }
 
 // Every marked pixel spreads its label.
-void LevelFlood::startFromLabels(const PixelRows<std::uint16_t> &marker)
+void LevelFlood::startFromLabels(const WordGrid &marker)
 {
-    forEachPixel([&](std::int32_t x, std::int32_t y, std::int32_t position) {
-        std::uint16_t label = marker.row(y)[x];
-        if (labelDepth_ == 8)
-            label = (label & 0xFF) == 0xFF ? Wall : static_cast<std::uint16_t>(label << 8);
-        if (label != 0 && label != Wall)
-            reach(position, label);
-        cells_[position].label = label;
-    });
+    const int shift = labelDepth_ == 8 ? 8 : 0;
+    const auto wall = static_cast<std::uint16_t>(Wall << shift);
+    for (std::int32_t y = 0; y < levels_.sizeY; ++y)
+        for (std::int32_t x = 0; x < levels_.sizeX; ++x) {
+            const auto label = static_cast<std::uint16_t>(marker.row(y)[x] << shift);
+            labels_.row(y)[x] = label == wall ? Wall : label;
+            reached_[reachedCount_] = levels_.at(x, y);
+            reachedCount_ += (label != 0) & (label != wall);
+        }
     flood(-1);
 }
 
 // Each connected region where the marker is 0 becomes a basin. Until all have a label, the rest is walled off.
-void LevelFlood::startFromSeeds(const PixelRows<std::uint16_t> &marker)
+void LevelFlood::startFromSeeds(const WordGrid &marker)
 {
     const auto labelRest = [&](std::uint16_t label) {
-        forEachPixel([&](std::int32_t x, std::int32_t y, std::int32_t position) {
-            if (marker.row(y)[x] != 0)
-                cells_[position].label = label;
-        });
+        for (std::int32_t y = 0; y < levels_.sizeY; ++y)
+            for (std::int32_t x = 0; x < levels_.sizeX; ++x)
+                labels_.row(y)[x] = marker.row(y)[x] != 0 ? label : labels_.row(y)[x];
     };
     labelRest(Wall);
-    forEachPixel([&](std::int32_t, std::int32_t, std::int32_t position) {
-        if (cells_[position].label != 0)
-            return;
-        reach(position, nextLabel());
-        flood(0xFFFF, reachedCount_ - 1);
-    });
+    for (std::int32_t position = 0; position < levels_.positions(); ++position)
+        if (labels_.words[position] == 0) {
+            reach(position, nextLabel());
+            flood(0xFFFF, reachedCount_ - 1);
+        }
     labelRest(0);
     flood(-1);
 }
 
 void LevelFlood::run(std::int32_t variation)
 {
-    reachedCount_ = 0;
     const LevelLists minima = variation > 0 ? findMinima() : LevelLists({});
     const auto levels = static_cast<std::int32_t>(queues_.begins.size());
     const std::int32_t end = (control_ & PIM_WATERSHED_SKIP_LAST) != 0 ? levels - 1 : levels;
     for (std::int32_t level = 0; level < end; ++level) {
-        const auto waiting = queues_[static_cast<std::size_t>(level)];
-        std::copy(waiting.begin(), waiting.end(), reached_.data());
-        reachedCount_ = static_cast<std::int32_t>(waiting.size());
+        const auto waiting = queues_[level];
+        std::ranges::copy(waiting, reached_.data());
+        const auto waited = reachedCount_ = static_cast<std::int32_t>(waiting.size());
         flood(level);
         if ((control_ & PIM_WATERSHED_FILL_SOURCE) != 0)
-            for (std::int32_t filled = static_cast<std::int32_t>(waiting.size()); filled < reachedCount_; ++filled)
-                cells_[reached_[filled]].level = static_cast<std::uint16_t>(level);
+            for (std::int32_t filled = waited; filled < reachedCount_; ++filled)
+                levels_.words[reached_[filled]] = static_cast<std::uint16_t>(level);
 
         // A minimum that no basin has reached so many levels higher becomes one itself.
         if (variation <= 0 || level - variation + 1 < 0)
             continue;
-        for (const std::int32_t position : minima[static_cast<std::size_t>(level - variation + 1)])
-            if (cells_[position].label == 0) {
+        for (const std::int32_t position : minima[level - variation + 1])
+            if (labels_.words[position] == 0) {
                 reachedCount_ = 0;
                 reach(position, nextLabel());
                 flood(level);
             }
     }
-    if ((control_ & PIM_WATERSHED_FILL_SOURCE) != 0)
-        forEachPixel(
-            [&](std::int32_t x, std::int32_t y, std::int32_t position) { levels_.row(y)[x] = cells_[position].level; });
 }
 
 template <std::size_t Neighbours>
 void LevelFlood::floodTo(std::int32_t level, std::int32_t first)
 {
     // All in local variables: for the compiler a store of a position may change any member.
-    Cell *const cells = cells_.data();
+    const std::uint16_t *const levels = levels_.words.data();
+    std::uint16_t *const labels = labels_.words.data();
     std::int32_t *const waiting = queues_.positions.data(), *const ends = queues_.ends.data(),
                         *const reached = reached_.data();
     std::int32_t count = reachedCount_;
-    const std::int32_t south = grid_.stride;
+    const std::int32_t south = levels_.stride;
     std::array<std::int32_t, Neighbours> steps;
-    std::copy_n(sidesFirst(grid_).begin(), Neighbours, steps.begin());
+    std::copy_n(steps_.begin(), Neighbours, steps.begin());
     for (std::int32_t next = first; next < count; ++next) {
-        for (const std::int32_t row : {-south, 0, south})
-            __builtin_prefetch(cells + reached[next + Ahead] + row, 1);
+        for (const std::int32_t row : {-south, 0, south}) {
+            __builtin_prefetch(labels + reached[next + Ahead] + row, 1);
+            __builtin_prefetch(levels + reached[next + Ahead] + row);
+        }
         const std::int32_t position = reached[next];
-        const std::uint16_t label = cells[position].label;
+        const std::uint16_t label = labels[position];
         for (const std::int32_t step : steps) {
-            Cell &cell = cells[position + step];
-            if (cell.label != 0)
+            const std::int32_t beside = position + step;
+            if (labels[beside] != 0)
                 continue;
-            cell.label = label;
-            if (cell.level <= level)
-                reached[count++] = position + step;
+            labels[beside] = label;
+            if (levels[beside] <= level)
+                reached[count++] = beside;
             else
-                waiting[ends[cell.level]++] = position + step;
+                waiting[ends[levels[beside]]++] = beside;
         }
     }
     reachedCount_ = count;
 }
 
-Basins LevelFlood::basins() const
-{
-    Basins result{grid_, WorkArray<std::uint16_t>(grid_.positions()), 0, labelDepth_ == 8 ? 8 : 0, {}};
-    forEachPixel(
-        [&](std::int32_t, std::int32_t, std::int32_t position) { result.ranks[position] = cells_[position].label; });
-    return result;
-}
-
 } // namespace
 
-Basins floodByLevels(const HostBuffer &levels, const HostBuffer *marker, std::int32_t variation, std::uint32_t control,
-                     int labelDepth)
+Basins floodByLevels(const WordGrid &levels, const std::optional<WordGrid> &marker, std::int32_t variation,
+                     std::uint32_t control, int labelDepth)
 {
     LevelFlood flood(levels, control, labelDepth);
-    if (marker != nullptr && (control & PIM_WATERSHED_MARKER_LABELS) != 0)
-        flood.startFromLabels(rowsOf<std::uint16_t>(*marker));
-    else if (marker != nullptr)
-        flood.startFromSeeds(rowsOf<std::uint16_t>(*marker));
+    if (marker && (control & PIM_WATERSHED_MARKER_LABELS) != 0)
+        flood.startFromLabels(*marker);
+    else if (marker)
+        flood.startFromSeeds(*marker);
     flood.run(variation);
     return flood.basins();
 }

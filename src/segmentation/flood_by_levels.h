@@ -3,12 +3,14 @@
 
 #include "segmentation/basin_output.h"
 
+#include <optional>
+
 namespace pelx::pim {
 
-// Levels and markers come as 16-bit words, the marker as null when there is none. `control` is the word of
+// `control` is the word of
 // PimWatershed, `labelDepth` the bits of a label. With PIM_WATERSHED_FILL_SOURCE the levels are raised to those at
 // which a basin reached them.
-Basins floodByLevels(const HostBuffer &levels, const HostBuffer *marker, std::int32_t variation, std::uint32_t control,
-                     int labelDepth);
+Basins floodByLevels(const WordGrid &levels, const std::optional<WordGrid> &marker, std::int32_t variation,
+                     std::uint32_t control, int labelDepth);
 
 } // namespace pelx::pim

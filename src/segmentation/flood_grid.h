@@ -6,19 +6,49 @@
 
 #include <array>
 
+#include <memory>
+
+#include <sys/mman.h>
+
 namespace pelx::pim {
 
-// Zeroed memory for so many elements; what isn't used takes none. Throws std::bad_alloc.
+// Zeroed memory for so many elements; of a large part that isn't used only little is taken. Throws std::bad_alloc.
 template <class T>
 class WorkArray {
 public:
-    explicit WorkArray(std::int32_t count) : memory_(allocatePixels(static_cast<std::size_t>(count) * sizeof(T))) {}
+    explicit WorkArray(std::int32_t count) : memory_(allocatePixels(static_cast<std::size_t>(count) * sizeof(T)))
+    {
+        // Floods jump about in it: with large pages they take half the time.
+        constexpr std::size_t page = 2 << 20;
+        void *start = data();
+        std::size_t bytes = static_cast<std::size_t>(count) * sizeof(T);
+        if (std::align(page, page, start, bytes) != nullptr)
+            madvise(start, bytes / page * page, MADV_HUGEPAGE);
+    }
+
+    WorkArray(WorkArray &&) = default; // and no copies, which would share the memory
 
     T *data() const { return reinterpret_cast<T *>(memory_.get()); }
     T &operator[](std::int32_t index) const { return data()[index]; }
 
 private:
     std::shared_ptr<std::byte> memory_;
+};
+
+// An image of 16-bit words with a border.
+struct WordGrid : BorderedGrid {
+    WorkArray<std::uint16_t> words;
+
+    WordGrid(std::int32_t sizeX, std::int32_t sizeY) : BorderedGrid(sizeX, sizeY), words(positions()) {}
+
+    std::uint16_t *row(std::int32_t y) const { return words.data() + at(0, y); }
+    void fillBorder(std::uint16_t value) const
+    {
+        std::fill_n(words.data(), stride, value);
+        std::fill_n(row(sizeY) - 1, stride, value);
+        for (std::int32_t y = 0; y < sizeY; ++y)
+            row(y)[-1] = row(y)[sizeX] = value;
+    }
 };
 
 // Steps to the neighbours of a position. Their order decides which basin or zone gets a pixel, so it is part of the

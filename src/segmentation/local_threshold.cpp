@@ -68,9 +68,12 @@ Extremes findExtremes(const HostBuffer &source, const LocalThreshold &settings)
         const auto keepFirst = [=](Byte *low, Byte *high, const Byte *lowest, const Byte *highest, std::int32_t count) {
 #pragma GCC ivdep
             for (std::int32_t x = 0; x < count; ++x) {
-                const bool isFirst = (low[x] > high[x]) & (static_cast<Byte>(highest[x] - lowest[x]) >= contrast);
-                low[x] = isFirst ? lowest[x] : low[x];
-                high[x] = isFirst ? highest[x] : high[x];
+                // A mask, since the loop stays scalar with a choice.
+                const Byte isFirst = low[x] > high[x] ? 0xFF : 0,
+                           isClear = static_cast<Byte>(highest[x] - lowest[x]) >= contrast ? 0xFF : 0;
+                const Byte taken = isFirst & isClear;
+                low[x] = static_cast<Byte>((lowest[x] & taken) | (low[x] & ~taken));
+                high[x] = static_cast<Byte>((highest[x] & taken) | (high[x] & ~taken));
             }
         };
         for (std::int32_t y = halfSize; y < source.sizeY - halfSize; ++y) {

@@ -14,26 +14,48 @@ namespace {
 
 constexpr Failure TooManyBasins{34, 9, "the image has more basins than there are labels"};
 
-// An 8- or 16-bit image with the bits of its pixels as unsigned numbers.
-HostBuffer bitsOf(HostBuffer piece)
-{
-    piece.type = unsignedOf(piece.type);
-    return piece;
-}
+// The pixels of an 8- or 16-bit image go to and from a grid as unsigned numbers, with some of their bits inverted.
+class PixelWords {
+public:
+    PixelWords(const HostBuffer &image, std::uint16_t inverted) : image_(image), inverted_(inverted)
+    {
+        image_.type = unsignedOf(image.type);
+    }
 
-WorkPiece asWords(const HostBuffer &piece, std::int32_t sizeX, std::int32_t sizeY)
-{
-    WorkPiece words = makeWorkPiece(*piece.system, sizeX, sizeY, PixelType::U16);
-    copyPixels(words.piece, bitsOf(piece));
-    return words;
-}
+    WordGrid read() const
+    {
+        WordGrid grid(image_.sizeX, image_.sizeY);
+        grid.fillBorder(0xFFFF);
+        copyPixels(pieceOf(grid), image_);
+        invert(pieceOf(grid));
+        return grid;
+    }
+    void write(const WordGrid &grid) const
+    {
+        invert(pieceOf(grid));
+        copyPixels(image_, pieceOf(grid));
+    }
 
-void invert(const HostBuffer &words, std::uint16_t bits)
-{
-    forEachPixel<std::uint16_t>(
-        words, [=](std::uint16_t word) { return static_cast<std::uint16_t>(word ^ bits); },
-        rowsOf<std::uint16_t>(words));
-}
+private:
+    HostBuffer pieceOf(const WordGrid &grid) const
+    {
+        HostBuffer piece = image_;
+        piece.type = PixelType::U16;
+        piece.address = reinterpret_cast<std::byte *>(grid.row(0));
+        piece.pitchBytes = grid.stride * std::ptrdiff_t{sizeof(std::uint16_t)};
+        return piece;
+    }
+
+    void invert(const HostBuffer &words) const
+    {
+        forEachPixel<std::uint16_t>(
+            words, [bits = inverted_](std::uint16_t word) { return static_cast<std::uint16_t>(word ^ bits); },
+            rowsOf<std::uint16_t>(words));
+    }
+
+    HostBuffer image_;
+    std::uint16_t inverted_;
+};
 
 } // namespace
 
@@ -46,25 +68,24 @@ void DispatchWatershed(const HostBuffer &destination, const HostBuffer &source, 
     const std::uint16_t allBits = source.depth() == 8 ? 0xFF : 0xFFFF;
     const std::uint16_t inverted =
         (isSigned(source.type) ? allBits ^ allBits >> 1 : 0) ^ ((control & PIM_WATERSHED_MAXIMA) != 0 ? allBits : 0);
-    const WorkPiece levels = asWords(source, source.sizeX, source.sizeY);
-    invert(levels.piece, inverted);
-    const WorkPiece marks = marker != nullptr ? asWords(*marker, source.sizeX, source.sizeY) : WorkPiece{};
-    const HostBuffer *const markedPiece = marker != nullptr ? &marks.piece : nullptr;
+    const PixelWords relief(source, inverted);
+    const WordGrid levels = relief.read();
+    std::optional<WordGrid> marks;
+    if (marker != nullptr)
+        marks.emplace(PixelWords(*marker, 0).read());
 
     const bool byLevels = (control & PIM_WATERSHED_BY_LEVELS) != 0;
-    const std::optional<Basins> basins =
-        byLevels ? floodByLevels(levels.piece, markedPiece, variation, control, destination.depth())
-                 : floodByImmersion(levels.piece, markedPiece, variation, control);
+    const std::optional<Basins> basins = byLevels
+                                             ? floodByLevels(levels, marks, variation, control, destination.depth())
+                                             : floodByImmersion(levels, marks, variation, control);
     if (!basins)
         return currentThread().report(TooManyBasins);
 
     // All memory is there by now. The source comes first: of one image that is both, the basins remain.
-    const BasinOutput output(*basins, control);
-    if (byLevels && (control & PIM_WATERSHED_FILL_SOURCE) != 0) {
-        invert(levels.piece, inverted);
-        copyPixels(bitsOf(source), levels.piece);
-    }
-    output.write(destination);
+    const BasinOutput output(*basins, control, destination);
+    if (byLevels && (control & PIM_WATERSHED_FILL_SOURCE) != 0)
+        relief.write(levels);
+    output.write();
 }
 
 } // namespace pelx::pim
