@@ -13,9 +13,9 @@ void shoot(const Buffer &image, bool withParts, unsigned seed)
     struct Part {
         int x, y, radius, hole;
     };
-    constexpr Part parts[] = {{90, 90, 40, 0},    {230, 110, 50, 22}, {400, 80, 30, 0},
-                              {540, 120, 55, 25}, {120, 300, 60, 0},  {300, 260, 35, 12},
-                              {450, 300, 45, 20}, {580, 380, 38, 0},  {250, 410, 42, 0}};
+    constexpr Part parts[] = {{90, 90, 40, 0},   {230, 110, 50, 22}, {400, 80, 30, 0},   {540, 120, 55, 25},
+                              {120, 300, 60, 0}, {300, 260, 35, 12}, {450, 300, 45, 20}, {580, 380, 38, 0},
+                              {250, 410, 42, 0}, {325, 400, 40, 0}};
     std::mt19937 random(seed);
     std::normal_distribution<double> noise(0, 12);
     std::vector<std::uint8_t> pixels;
@@ -57,6 +57,13 @@ int main(int count, char **arguments)
 
     const std::int32_t threshold = PimBinarize(even, 0, PIM_DEFAULT, PIM_DEFAULT, 0);
     PimBinarize(even, mask, PIM_GREATER_OR_EQUAL, threshold, 0);
+
+    // Two parts touch. Where they do, they are narrow: pixels there lie nearer to the background than those on either
+    // side, and a watershed of these distances cuts them apart.
+    const Buffer distances, cuts;
+    PimDistance(mask, distances, PIM_DEFAULT);
+    PimWatershed(distances, 0, cuts, 5, PIM_WATERSHED_LINES | PIM_WATERSHED_MAXIMA | PIM_WATERSHED_SKIP_LAST);
+    PimArith(mask, cuts, mask, PIM_AND);
     PimLabel(mask, labels, PIM_DEFAULT);
     check();
     save(mask, directory + "/3-mask.png");
