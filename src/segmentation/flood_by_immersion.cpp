@@ -27,7 +27,7 @@ class Immersion {
 public:
     explicit Immersion(const WordGrid &levels)
         : grid_(levels), steps_(cornersFirst(grid_)), cells_(static_cast<std::size_t>(grid_.positions())),
-          pixels_(levels.sizeX * levels.sizeY), begins_(0x10001)
+          pixels_(levels.sizeX * levels.sizeY), begins_(levels.highest() + std::size_t{2})
     {
         sortPixels(levels);
     }
@@ -106,8 +106,7 @@ bool Immersion::startFromSeeds(const WordGrid &marker)
 
 bool Immersion::run(std::int32_t variation, bool skipLast)
 {
-    const auto all = std::find(begins_.begin(), begins_.end(), begins_.back()); // no pixel lies above that level
-    const auto end = static_cast<std::int32_t>(all - begins_.begin()) - skipLast;
+    const auto end = static_cast<std::int32_t>(begins_.size()) - 1 - skipLast;
     for (std::int32_t level = 0; level < end; ++level) {
         for (const std::int32_t position : pixelsOf(level)) {
             if (cell(position).label != Dry)

@@ -98,7 +98,8 @@ private:
 // How many pixels each level has, up to the highest one.
 std::vector<std::int32_t> LevelFlood::countPixels() const
 {
-    std::vector<std::int32_t> pixels(0x10000), others(0x10000); // by turns: neighbours often have the same level
+    // By turns into two lists, since neighbours often have the same level.
+    std::vector<std::int32_t> pixels(levels_.highest() + std::size_t{1}), others(pixels.size());
     for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
         const std::uint16_t *const row = levels_.row(y);
         for (std::int32_t x = 0; x + 1 < levels_.sizeX; x += 2) {
@@ -108,8 +109,6 @@ std::vector<std::int32_t> LevelFlood::countPixels() const
         pixels[row[levels_.sizeX - 1]] += levels_.sizeX % 2;
     }
     std::ranges::transform(pixels, others, pixels.begin(), std::plus());
-    while (pixels.back() == 0)
-        pixels.pop_back();
     return pixels;
 }
 

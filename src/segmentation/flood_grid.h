@@ -4,6 +4,7 @@
 #include "core/bordered_grid.h"
 #include "core/buffer_object.h"
 
+#include <algorithm>
 #include <array>
 
 #include <memory>
@@ -42,6 +43,13 @@ struct WordGrid : BorderedGrid {
     WordGrid(std::int32_t sizeX, std::int32_t sizeY) : BorderedGrid(sizeX, sizeY), words(positions()) {}
 
     std::uint16_t *row(std::int32_t y) const { return words.data() + at(0, y); }
+    std::uint16_t highest() const // of the image
+    {
+        std::uint16_t result = 0;
+        for (std::int32_t y = 0; y < sizeY; ++y)
+            result = std::max(result, *std::max_element(row(y), row(y) + sizeX));
+        return result;
+    }
     void fillBorder(std::uint16_t value) const
     {
         std::fill_n(words.data(), stride, value);

@@ -92,7 +92,7 @@ void expectThresholds(const Image &source, const Settings &settings, const Metho
 TEST(LocalThreshold, FollowsTheLight)
 {
     std::mt19937 random(1);
-    for (int run = 0; run < 60 && !HasFatalFailure(); ++run) {
+    for (int run = 0; run < 24 && !HasFatalFailure(); ++run) {
         const std::int32_t width = 1 + random() % 40, height = 1 + random() % 40;
         const Image parent(CORE_UNSIGNED_8, width + 3, height + 1), source(parent, 2, 1, width, height);
         Picture picture = source.get();

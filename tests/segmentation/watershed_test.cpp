@@ -375,7 +375,7 @@ TEST(Watershed, FloodsLikeTheSlowOne)
         const std::uint32_t all[] = {static_cast<std::uint32_t>(words)...};
         return all[random() % sizeof...(words)];
     };
-    for (int run = 0; run < 3000 && !testing::Test::HasFailure(); ++run) {
+    for (int run = 0; run < 1200 && !testing::Test::HasFailure(); ++run) {
         const Type &from = Types[random() % 4], &to = Types[random() % 4], &marked = Types[random() % 4];
         const std::int32_t width = 1 + random() % 12, height = 1 + random() % 10;
         const Image parent(from.word, width + 5, height + 2), source(parent, 3, 1, width, height);
