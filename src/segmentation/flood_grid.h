@@ -6,14 +6,13 @@
 
 #include <algorithm>
 #include <array>
-
 #include <memory>
 
 #include <sys/mman.h>
 
 namespace pelx::pim {
 
-// Zeroed memory for so many elements; of a large part that isn't used only little is taken. Throws std::bad_alloc.
+// Zeroed memory for so many elements; what isn't touched takes hardly any. Throws std::bad_alloc.
 template <class T>
 class WorkArray {
 public:
@@ -26,7 +25,6 @@ public:
         if (std::align(page, page, start, bytes) != nullptr)
             madvise(start, bytes / page * page, MADV_HUGEPAGE);
     }
-
     WorkArray(WorkArray &&) = default; // and no copies, which would share the memory
 
     T *data() const { return reinterpret_cast<T *>(memory_.get()); }

@@ -1,4 +1,5 @@
 // PimDistance against two serial passes over the image.
+#include "core/thread_context.h"
 #include "support/operation_check.h"
 
 #include <pelxim/pelxim.h>
@@ -98,6 +99,23 @@ TEST(Distance, OfLargeImages)
                 EXPECT_EQ(map.pixels(), distances(picture, type, metric).pixels)
                     << test::nameOf(type) << ", metric " << metric.code << ", " << width << " x " << height;
             }
+}
+
+TEST(Distance, NotesTheTier)
+{
+    const auto tierOf = [](std::uint32_t type, std::int32_t width, std::int32_t metric) {
+        const Image image(type, width, 3);
+        pelx::currentThread().LastSimdPath = 0;
+        PimDistance(image, image, metric);
+        return pelx::currentThread().LastSimdPath;
+    };
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_8, 7, PIM_CHAMFER), 0);
+    EXPECT_EQ(tierOf(CORE_SIGNED_16, 8, PIM_CHAMFER), 0x17);
+    EXPECT_EQ(tierOf(CORE_FLOAT_32, 99, PIM_CHAMFER), 0);
+    EXPECT_EQ(tierOf(CORE_SIGNED_8, 16, PIM_CHESSBOARD), 0);
+    EXPECT_EQ(tierOf(CORE_SIGNED_8, 17, PIM_CHESSBOARD), 0x17);
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_16, 99, PIM_CHESSBOARD), 0);
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_8, 99, PIM_CITY_BLOCK), 0);
 }
 
 TEST(Distance, RefusesOtherMetrics)
