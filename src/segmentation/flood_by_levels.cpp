@@ -118,9 +118,10 @@ LevelLists LevelFlood::findMinima()
 {
     const std::int32_t sizeX = levels_.sizeX;
     std::vector<std::uint16_t> lowest(static_cast<std::size_t>(sizeX)); // of the neighbours; walls don't count
-    std::int32_t end = 0;
+    std::int32_t *const reached = reached_.data(), end = 0;             // that list is free
     for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
         const std::uint16_t *const levels = levels_.row(y), *const labels = labels_.row(y);
+        const std::int32_t first = levels_.at(0, y);
         std::ranges::fill(lowest, 0xFFFF);
         for (const std::int32_t step : steps())
             for (std::int32_t x = 0; x < sizeX; ++x) {
@@ -128,11 +129,11 @@ LevelLists LevelFlood::findMinima()
                 lowest[x] = std::min<std::uint16_t>(lowest[x], levels[x + step] | wall);
             }
         for (std::int32_t x = 0; x < sizeX; ++x) {
-            reached_[end] = levels_.at(x, y);
+            reached[end] = first + x;
             end += (lowest[x] >= levels[x]) & (labels[x] == 0);
         }
     }
-    const std::span found(reached_.data(), static_cast<std::size_t>(end));
+    const std::span found(reached, static_cast<std::size_t>(end));
     std::vector<std::int32_t> counts(queues_.begins.size());
     for (const std::int32_t position : found)
         ++counts[levels_.words[position]];
@@ -147,13 +148,20 @@ void LevelFlood::startFromLabels(const WordGrid &marker)
 {
     const int shift = labelDepth_ == 8 ? 8 : 0;
     const auto wall = static_cast<std::uint16_t>(Wall << shift);
-    for (std::int32_t y = 0; y < levels_.sizeY; ++y)
-        for (std::int32_t x = 0; x < levels_.sizeX; ++x) {
-            const auto label = static_cast<std::uint16_t>(marker.row(y)[x] << shift);
-            labels_.row(y)[x] = label == wall ? Wall : label;
-            reached_[reachedCount_] = levels_.at(x, y);
-            reachedCount_ += (label != 0) & (label != wall);
+    std::int32_t *const reached = reached_.data();
+    std::int32_t count = 0;
+    for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
+        const std::uint16_t *const marks = marker.row(y);
+        std::uint16_t *const labels = labels_.row(y);
+        const std::int32_t first = levels_.at(0, y);
+        for (std::int32_t x = 0; x < marker.sizeX; ++x) {
+            const auto label = static_cast<std::uint16_t>(marks[x] << shift);
+            labels[x] = label == wall ? Wall : label;
+            reached[count] = first + x;
+            count += (label != 0) & (label != wall);
         }
+    }
+    reachedCount_ = count;
     flood(-1);
 }
 
