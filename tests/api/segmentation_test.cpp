@@ -142,26 +142,32 @@ TEST(Watershed, Rules)
     std::ranges::for_each(others, run);
 }
 
-// All four operations, as work(source, destination).
+// All four operations, as run(source, destination), and the error when there isn't enough memory.
 struct Work {
     std::function<void(CoreIdentifier, CoreIdentifier)> run;
-    int outOfMemory, outOfMemorySub;
+    int number, subNumber;
 };
-const CoreIdentifier Settings = PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, PIM_DEFAULT, nullptr);
-const Work All[] = {
-    {[](auto from, auto to) { PimDistance(from, to, PIM_CHESSBOARD); }, 8, 3},
-    {[](auto from, auto to) { PimThreshold(Settings, from, to, 0, PIM_DEFAULT); }, 8, 3},
-    {[](auto from, auto to) { PimWatershed(from, from, to, 1, PIM_WATERSHED_STRAIGHT | PIM_WATERSHED_LABELS); }, 12, 1},
-    {[](auto from, auto to) { PimWatershed(from, 0, to, 1, PIM_WATERSHED_BY_IMMERSION); }, 12, 1},
-    {[](auto from, auto to) { PimZoneOfInfluence(from, to, PIM_CHESSBOARD); }, 12, 1},
-    {[](auto from, auto to) { PimZoneOfInfluence(from, to, PIM_CHAMFER); }, 12, 1},
+class EverySegmentation : public testing::Test {
+protected:
+    ~EverySegmentation() override { PimFree(settings); }
+
+    const CoreIdentifier settings = PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, PIM_DEFAULT, nullptr);
+    const Work all[6] = {
+        {[](auto from, auto to) { PimDistance(from, to, PIM_CHESSBOARD); }, 8, 3},
+        {[this](auto from, auto to) { PimThreshold(settings, from, to, 0, PIM_DEFAULT); }, 8, 3},
+        {[](auto from, auto to) { PimWatershed(from, from, to, 1, PIM_WATERSHED_STRAIGHT | PIM_WATERSHED_LABELS); }, 12,
+         1},
+        {[](auto from, auto to) { PimWatershed(from, 0, to, 1, PIM_WATERSHED_BY_IMMERSION); }, 12, 1},
+        {[](auto from, auto to) { PimZoneOfInfluence(from, to, PIM_CHESSBOARD); }, 12, 1},
+        {[](auto from, auto to) { PimZoneOfInfluence(from, to, PIM_CHAMFER); }, 12, 1},
+    };
 };
 
-TEST(Segmentation, WithoutMemoryLeavesTheDestination)
+TEST_F(EverySegmentation, LeavesTheDestinationWithoutMemory)
 {
     const Image source(CORE_UNSIGNED_8, 20, 20), destination(CORE_UNSIGNED_8, 20, 20);
     source.put(noise(20, 20));
-    for (const Work &work : All) {
+    for (const Work &work : all) {
         int failures = 0;
         for (CoreError error{1, 0, {}}; error.number != 0; ++failures) {
             CoreBufClear(destination, 7);
@@ -170,15 +176,15 @@ TEST(Segmentation, WithoutMemoryLeavesTheDestination)
             CoreGetError(&error);
             pelx::test::failAllocations(0, 0);
             if (error.number != 0) {
-                EXPECT_EQ(error.number, work.outOfMemory) << error.text;
-                EXPECT_EQ(error.subNumber, work.outOfMemorySub) << error.text;
+                EXPECT_EQ(error.number, work.number) << error.text;
+                EXPECT_EQ(error.subNumber, work.subNumber) << error.text;
                 EXPECT_EQ(std::ranges::count(destination.pixels(), 7), 400) << error.text;
             }
         }
     }
 }
 
-TEST(Segmentation, RunsOnAnotherSystem)
+TEST_F(EverySegmentation, RunsOnAnotherSystem)
 {
     const pelx::SystemObject &system = pelx::addSystem(1001, pelx::pim::ServeKernelRecord);
     const test::OnSystem place{system.identifier};
@@ -186,13 +192,13 @@ TEST(Segmentation, RunsOnAnotherSystem)
     const Image resultHere(CORE_UNSIGNED_16, 30, 20), resultThere(place, CORE_UNSIGNED_16, 30, 20);
     here.put(noise(30, 20));
     there.put(noise(30, 20));
-    for (const Work &work : All) {
+    for (const Work &work : all) {
         work.run(here, resultHere);
         work.run(there, resultThere);
         expectError(0, 0);
-        EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << &work - All;
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << &work - all;
         work.run(here, resultThere);
-        EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << &work - All;
+        EXPECT_EQ(resultThere.pixels(), resultHere.pixels()) << &work - all;
     }
     PimWatershed(here, there, resultHere, 1, PIM_WATERSHED_FILL_SOURCE);
     PimWatershed(there, there, resultHere, 1, PIM_WATERSHED_FILL_SOURCE);
