@@ -19,6 +19,14 @@ void drawScene(const Buffer &scene)
     CoreBufPut2d(scene, pixels.data());
 }
 
+// Three quarters of the ring, unrolled: its edges become straight.
+void showStrip(const Buffer &scene, const std::string &directory)
+{
+    const Buffer strip;
+    PimPolarTransform(scene, strip, 420, 220, 60, 135, 0, 270, PIM_TO_POLAR, PIM_BILINEAR, nullptr, nullptr);
+    save(strip, directory + "/strip.png");
+}
+
 void showEqualisation(const Buffer &scene, const std::string &directory)
 {
     const Buffer bright;
@@ -76,6 +84,7 @@ int main(int count, char **arguments)
     const Buffer scene;
     drawScene(scene);
     save(scene, directory + "/scene.png");
+    showStrip(scene, directory);
 
     showEqualisation(scene, directory);
     showRecursiveFilters(scene, directory);

@@ -432,6 +432,7 @@ void PimConnectMapUnpack(struct CallObject *call);
  * Spectra are float images, or signed 32-bit ones that hold 512 times the value for images of up to 8 bits, 128 times
  * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 64 x 64 pixels comes back as it was, one of 256 x
  * 256 within one level, larger ones lose more. Through a float spectrum 8- and 16-bit images of any size come back.
+ * PIM_DCT also takes a signed 16-bit image into another one, which holds 8 times the value: pixels up to 511 fit.
  */
 
 /* What PimTransform does: */
