@@ -44,11 +44,13 @@ void turnIntoAxis(std::int16_t *lengths, std::int16_t *angles, const std::int16_
     }
 }
 
-// Such an angle with 256 units a turn. Short vectors may be turned too far: they end beside half a turn.
-constexpr std::uint8_t inBytes(std::int16_t angle)
+// Such an angle with 256 units a turn; its low bits are the pixel. Short vectors may be turned too far: they end beside
+// half a turn.
+constexpr std::int16_t inBytes(std::int16_t angle)
 {
-    const int units = std::max((angle + 64) >> 7, -128);
-    return static_cast<std::uint8_t>(units > 128 ? 127 : units);
+    using Word = std::int16_t;
+    const Word units = std::max(static_cast<Word>(static_cast<Word>(angle + 64) >> 7), Word{-128});
+    return units > 128 ? Word{127} : units;
 }
 
 } // namespace pelx::pim

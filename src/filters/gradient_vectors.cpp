@@ -53,9 +53,11 @@ void magnitudeAndAngle(std::uint16_t *magnitudes, std::uint8_t *angles, const Gr
             const auto magnitude = static_cast<std::int16_t>(magnitudes[i]);
             magnitudes[i] = static_cast<std::uint16_t>(4 * (magnitude * magnitude >> 16));
         }
-    if (angles != nullptr)
+    if (angles != nullptr) {
+#pragma GCC ivdep
         for (std::int32_t i = 0; i < count; ++i)
-            angles[i] = (x[i] | y[i]) == 0 ? 0 : inBytes(turns[i]);
+            angles[i] = static_cast<std::uint8_t>((x[i] | y[i]) == 0 ? std::int16_t{0} : inBytes(turns[i]));
+    }
 }
 
 // The same steps in 32 bits, on vectors 16 times as large.

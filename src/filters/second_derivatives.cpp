@@ -83,7 +83,7 @@ void curvatureInWords(std::int16_t *curvatures, std::uint8_t *orientations, cons
     }
     turnIntoAxis<false, true>(lengths, turns, x, y, at.count);
     for (std::int32_t i = 0; i < at.count; ++i)
-        orientations[i] = inBytes(turns[i]);
+        orientations[i] = static_cast<std::uint8_t>(inBytes(turns[i]));
 }
 
 template <class T>
