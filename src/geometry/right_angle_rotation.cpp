@@ -46,11 +46,15 @@ void turnInto(const HostBuffer &to, const HostBuffer &from, int quarters)
         piece.pitchBytes = -piece.pitchBytes;
         return piece;
     };
-    if (quarters == 1)
-        turn<T>(upsideDown(to), from);
-    else if (quarters == 3)
-        turn<T>(to, upsideDown(from));
-    else
+    if (quarters != 2) {
+        // A few rows of the destination at a time: more of them may not fit the cache at once.
+        constexpr std::int32_t rows = 64;
+        const HostBuffer turned = quarters == 1 ? upsideDown(to) : to, pixels = quarters == 1 ? from : upsideDown(from);
+        for (std::int32_t x = 0; x < from.sizeX; x += rows) {
+            const std::int32_t count = std::min(from.sizeX - x, rows);
+            turn<T>(turned.part(0, x, to.sizeX, count), pixels.part(x, 0, count, from.sizeY));
+        }
+    } else
         for (std::int32_t y = 0; y < to.sizeY; ++y) {
             const T *const row = rowsOf<T>(upsideDown(from)).row(y);
             std::reverse_copy(row, row + from.sizeX, rowsOf<T>(to).row(y));

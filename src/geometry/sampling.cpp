@@ -15,15 +15,17 @@ namespace {
 template <class T>
 using Values = std::array<T, RunLength>;
 
-// The first and last column and row that may be read.
+// Columns and rows, both ends included.
 struct Area {
-    explicit Area(const HostBuffer &source)
-        : left(-source.around.left), top(-source.around.top), right(source.sizeX + source.around.right - 1),
-          bottom(source.sizeY + source.around.bottom - 1)
-    {
-    }
-
     std::int32_t left, top, right, bottom;
+
+    // Those that may be read.
+    static Area of(const HostBuffer &source)
+    {
+        return {-source.around.left, -source.around.top, source.sizeX + source.around.right - 1,
+                source.sizeY + source.around.bottom - 1};
+    }
+    bool empty() const { return left > right || top > bottom; }
 };
 
 // Whole columns and rows, and which of them lie in an area.
@@ -122,16 +124,10 @@ struct Pair {
     static T right(Both both) { return std::bit_cast<T>(static_cast<Bits>(both >> (8 * sizeof(T)))); }
 };
 
-template <class T, class Positions>
-void blendIntegers(Values<T> &results, const Values<typename Pair<T>::Both> &top,
-                   const Values<typename Pair<T>::Both> &bottom, const Positions &at, std::int32_t count)
+template <class T>
+void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typename Pair<T>::Both> &bottom,
+           Values<std::int32_t> &across, Values<std::int32_t> &down, int bits, std::int32_t count)
 {
-    Values<std::int32_t> across, down;
-    for (std::int32_t i = 0; i < count; ++i) {
-        across[i] = at.weight(at.x[i]);
-        down[i] = at.weight(at.y[i]);
-    }
-    const int bits = at.weightBits;
     const std::int32_t one = 1 << bits, half = one >> 1;
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t bottomRight = (across[i] * down[i] + half) >> bits;
@@ -143,15 +139,21 @@ void blendIntegers(Values<T> &results, const Values<typename Pair<T>::Both> &top
     }
 }
 
-template <class T, class Positions>
-void blendExactly(Values<T> &results, const Values<typename Pair<T>::Both> &top,
-                  const Values<typename Pair<T>::Both> &bottom, const Positions &at, std::int32_t count)
+// Halves away from 0, and clamped. NaN is 0.
+template <class T>
+T rounded(double value)
 {
-    Values<double> across, down;
-    for (std::int32_t i = 0; i < count; ++i) {
-        across[i] = at.fraction(at.x[i]);
-        down[i] = at.fraction(at.y[i]);
-    }
+    using Whole = std::conditional_t<std::is_same_v<T, std::uint32_t>, std::int64_t, std::int32_t>;
+    constexpr double lowest = std::numeric_limits<T>::lowest(), highest = std::numeric_limits<T>::max();
+    value += value < 0 ? -0.5 : 0.5;
+    value = value < highest ? value : value == value ? highest : 0;
+    return static_cast<T>(static_cast<Whole>(value > lowest ? value : lowest));
+}
+
+template <class T>
+void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typename Pair<T>::Both> &bottom,
+           Values<double> &across, Values<double> &down, int, std::int32_t count)
+{
     for (std::int32_t i = 0; i < count; ++i) {
         const double bottomRight = across[i] * down[i];
         const double topRight = across[i] - bottomRight, bottomLeft = down[i] - bottomRight;
@@ -160,10 +162,62 @@ void blendExactly(Values<T> &results, const Values<typename Pair<T>::Both> &top,
                              bottomRight * Pair<T>::right(bottom[i]) + bottomLeft * Pair<T>::left(bottom[i]);
         if constexpr (std::is_floating_point_v<T>)
             results[i] = static_cast<T>(value);
-        else // halves away from 0; the value never leaves the range of its four pixels
-            results[i] = static_cast<T>(static_cast<std::conditional_t<sizeof(T) == 4, std::int64_t, std::int32_t>>(
-                value + (value < 0 ? -0.5 : 0.5)));
+        else
+            results[i] = rounded<T>(value);
     }
+}
+
+// By cubic convolution at positions in an image around which nothing is read; each step computes what
+// SamplePixelUnchecked does. Where the 4 x 4 pixels aren't all there, the nearest one counts.
+template <class T>
+void convolve(Values<double> &results, const HostBuffer &image, Values<double> &x, Values<double> &y,
+              std::int32_t count)
+{
+    const std::int32_t lastX = image.sizeX - 1, lastY = image.sizeY - 1;
+    // Beyond the middle of the last pixel that one counts.
+    const auto keepInside = [](double position, double last) {
+        return position > 0 ? (position < last + 0.25 ? position : last + 0.25) : 0;
+    };
+    const auto roundUp = [](double value) {
+        const auto truncated = static_cast<std::int32_t>(value);
+        return truncated + (truncated < value);
+    };
+    Places blocks;
+    for (std::int32_t i = 0; i < count; ++i) {
+        x[i] = keepInside(x[i], lastX);
+        y[i] = keepInside(y[i], lastY);
+        blocks.x[i] = roundUp(x[i] - 2);
+        blocks.y[i] = roundUp(y[i] - 2);
+    }
+    std::array<Values<double>, 4> across, down;
+    for (int k = 0; k < 4; ++k)
+        for (std::int32_t i = 0; i < count; ++i) {
+            across[k][i] = cubicWeight(std::fabs(x[i] - (blocks.x[i] + k)));
+            down[k][i] = cubicWeight(std::fabs(y[i] - (blocks.y[i] + k)));
+        }
+
+    const Area whole{0, 0, lastX - 3, lastY - 3};
+    if (!whole.empty()) {
+        blocks.keepInside(count, whole);
+        std::array<Values<std::array<T, 4>>, 4> rows;
+        fetch<T>(image, blocks, count, rows[0], rows[1], rows[2], rows[3]);
+        results.fill(0);
+        for (int row = 0; row < 4; ++row)
+            for (std::int32_t i = 0; i < count; ++i) {
+                const std::array<T, 4> &pixels = rows[row][i];
+                double sum = results[i];
+                for (int k = 0; k < 4; ++k)
+                    sum += across[k][i] * static_cast<double>(pixels[k]) * down[row][i];
+                results[i] = sum;
+            }
+    }
+    // A position on a pixel takes nothing from its neighbours, not even a NaN.
+    const auto isWhole = [](double position) { return position == static_cast<std::int32_t>(position); };
+    for (std::int32_t i = 0; i < count; ++i)
+        if (whole.empty() || !(blocks.allInside || blocks.inside[i]) ||
+            (std::is_floating_point_v<T> && isWhole(x[i]) && isWhole(y[i])))
+            results[i] = static_cast<double>(
+                *pixelAt<T>(image, static_cast<std::int32_t>(x[i] + 0.5), static_cast<std::int32_t>(y[i] + 0.5)));
 }
 
 // Values in double precision, rounded half away from 0 and clamped to the destination's type.
@@ -178,7 +232,7 @@ void storeRounded(const HostBuffer &run, const Values<double> &values, const Pla
                                  ? std::numeric_limits<T>::max()
                                  : toPixel<Conversion::Clamp, T>(values[i]);
             else
-                results[i] = toPixel<Conversion::Clamp, T>(values[i] + (values[i] < 0 ? -0.5 : 0.5));
+                results[i] = rounded<T>(values[i]);
         store(run, results, places, Conversion::Clamp);
     });
 }
@@ -191,7 +245,7 @@ template <class Positions>
 void Sampler::nearest(const HostBuffer &run, const Positions &at) const
 {
     Places places;
-    findNearest(places, at, run.sizeX, Area(source_));
+    findNearest(places, at, run.sizeX, Area::of(source_));
     visitPixelType(source_.type, [&]<class T> {
         Values<T> results;
         fetch<T>(source_, places, run.sizeX, results);
@@ -199,65 +253,77 @@ void Sampler::nearest(const HostBuffer &run, const Positions &at) const
     });
 }
 
-template <class Positions>
-void Sampler::bilinear(const HostBuffer &run, const Positions &at) const
+// Weights are integers, or doubles.
+template <class Weight, class Positions>
+void interpolate(const HostBuffer &source, const HostBuffer &run, const Positions &at)
 {
-    const Area area(source_);
-    Area cells = area;
-    --cells.right;
-    --cells.bottom;
-    if (cells.left > cells.right || cells.top > cells.bottom)
-        return nearest(run, at);
-
+    const Area area = Area::of(source);
+    const std::int32_t count = run.sizeX;
     Places places;
-    for (std::int32_t i = 0; i < run.sizeX; ++i) {
+    Values<Weight> across, down;
+    for (std::int32_t i = 0; i < count; ++i) {
         places.x[i] = at.cell(at.x[i]);
         places.y[i] = at.cell(at.y[i]);
+        if constexpr (std::is_integral_v<Weight>) {
+            across[i] = at.weight(at.x[i]);
+            down[i] = at.weight(at.y[i]);
+        } else {
+            across[i] = at.fraction(at.x[i]);
+            down[i] = at.fraction(at.y[i]);
+        }
     }
-    places.keepInside(run.sizeX, cells);
-    visitPixelType(source_.type, [&]<class T> {
-        Values<typename Pair<T>::Both> top, bottom;
-        Values<T> results;
-        fetch<T>(source_, places, run.sizeX, top, bottom);
-        bool integerWeights = sizeof(T) < 4;
-        if constexpr (std::is_same_v<Positions, RealPositions>)
-            integerWeights &= at.integerWeights;
-        if constexpr (sizeof(T) < 4)
-            if (integerWeights)
-                blendIntegers(results, top, bottom, at, run.sizeX);
-        if (!integerWeights)
-            blendExactly(results, top, bottom, at, run.sizeX);
-        if (!places.allInside)
-            for (std::int32_t i = 0; i < run.sizeX; ++i) {
+    places.keepInside(count, {area.left, area.top, area.right - 1, area.bottom - 1});
+    visitPixelType(source.type, [&]<class T> {
+        if constexpr (sizeof(T) < 4 || std::is_floating_point_v<Weight>) {
+            Values<typename Pair<T>::Both> top, bottom;
+            Values<T> results;
+            fetch<T>(source, places, count, top, bottom);
+            blend<T>(results, top, bottom, across, down, at.weightBits, count);
+            for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
                 const std::int32_t x = at.nearest(at.x[i]), y = at.nearest(at.y[i]);
                 if (!places.inside[i] && x >= area.left && x <= area.right && y >= area.top && y <= area.bottom) {
-                    results[i] = *pixelAt<T>(source_, x, y);
+                    results[i] = *pixelAt<T>(source, x, y);
                     places.inside[i] = true;
                 }
             }
-        store(run, results, places, ownValues<T>);
+            store(run, results, places, ownValues<T>);
+        }
     });
+}
+
+template <class Positions>
+void Sampler::bilinear(const HostBuffer &run, const Positions &at) const
+{
+    const Area area = Area::of(source_);
+    if (area.left == area.right || area.top == area.bottom)
+        return nearest(run, at);
+    bool integerWeights = source_.depth() < 32;
+    if constexpr (std::is_same_v<Positions, RealPositions>)
+        integerWeights &= at.integerWeights;
+    if (integerWeights)
+        interpolate<std::int32_t>(source_, run, at);
+    else
+        interpolate<double>(source_, run, at);
 }
 
 template <class Positions>
 void Sampler::bicubic(const HostBuffer &run, const Positions &at) const
 {
-    const Area area(source_);
+    const Area area = Area::of(source_);
     Places places;
     findNearest(places, at, run.sizeX, area);
-    Values<double> values;
-    visitPixelType(source_.type, [&]<class T> {
-        const T *const first = pixelAt<T>(source_, area.left, area.top);
-        const std::int32_t sizeX = area.right - area.left + 1, sizeY = area.bottom - area.top + 1;
-        const std::ptrdiff_t pitch = source_.pitchBytes / std::ptrdiff_t{sizeof(T)};
-        for (std::int32_t i = 0; i < run.sizeX; ++i) {
-            // Beyond the middle of the last pixel that one counts. Without the limits, a position just below its end
-            // could be rounded up when it moves.
-            const double x = std::min(at.real(at.x[i]) - area.left, sizeX - 0.75);
-            const double y = std::min(at.real(at.y[i]) - area.top, sizeY - 0.75);
-            values[i] = places.allInside || places.inside[i] ? SamplePixel(first, sizeX, sizeY, pitch, x, y) : 0;
-        }
-    });
+    const auto snap = [](double position) {
+        const auto below = static_cast<std::int32_t>(position), nearest = static_cast<std::int32_t>(position + 0.5);
+        const double fraction = position - below;
+        return fraction < 0.0001 || fraction > 0.9999 ? nearest : position;
+    };
+    Values<double> x, y, values;
+    for (std::int32_t i = 0; i < run.sizeX; ++i) {
+        const bool inside = places.allInside || places.inside[i];
+        x[i] = inside ? snap(at.real(at.x[i]) - area.left) : 0;
+        y[i] = inside ? snap(at.real(at.y[i]) - area.top) : 0;
+    }
+    visitPixelType(source_.type, [&]<class T> { convolve<T>(values, source_.grown(source_.around), x, y, run.sizeX); });
     storeRounded(run, values, places, undefined_);
 }
 
@@ -265,12 +331,10 @@ void Sampler::bicubicInside(const HostBuffer &run, const RealPositions &at) cons
 {
     Places places;
     places.allInside = true;
-    Values<double> values;
-    visitPixelType(source_.type, [&]<class T> {
-        const std::ptrdiff_t pitch = source_.pitchBytes / std::ptrdiff_t{sizeof(T)};
-        for (std::int32_t i = 0; i < run.sizeX; ++i)
-            values[i] = SamplePixelUnchecked(pixelAt<T>(source_, 0, 0), pitch, at.x[i], at.y[i]);
-    });
+    Values<double> x, y, values;
+    std::copy_n(at.x, run.sizeX, x.begin());
+    std::copy_n(at.y, run.sizeX, y.begin());
+    visitPixelType(source_.type, [&]<class T> { convolve<T>(values, source_, x, y, run.sizeX); });
     storeRounded(run, values, places, undefined_);
 }
 

@@ -53,8 +53,10 @@ struct RealPositions {
 
     static std::int32_t whole(double position)
     {
+        // In two steps, each of which is one instruction, and which turn NaN into a number.
         constexpr double limit = 2147483647;
-        return static_cast<std::int32_t>(position > -limit ? (position < limit ? position : limit) : -limit);
+        position = position > -limit ? position : -limit;
+        return static_cast<std::int32_t>(position < limit ? position : limit);
     }
     std::int32_t cell(double position) const
     {

@@ -2,12 +2,13 @@
 #include "support/warp_check.h"
 
 #include "core/system.h"
-#include "core/thread_context.h"
+#include "layers/record_server.h"
 
 #include <pelxim/pelxim.h>
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 
 namespace {
@@ -169,7 +170,7 @@ void checkRotation(double angle, test::Size source, test::Size destination, test
 
 TEST(Rotation, TurnsByAnyAngle)
 {
-    for (const double angle : {17.0, 89.9999, 200.0, -45.0})
+    for (const double angle : {17.0, 89.9999, -160.0})
         checkRotation(angle, {40, 33}, {40, 33}, {19.3, 16}, {20, 15});
     for (const double angle : {0.0, 90.0, 180.0, 630.0}) {
         checkRotation(angle, {40, 33}, {40, 33}, {19, 16}, {20, 17});
@@ -197,12 +198,147 @@ void checkMatrix(const std::string &name, test::Size source, test::Size destinat
 
 TEST(WarpByMatrix, FollowsAnyMatrix)
 {
-    checkMatrix("a shear into a wide image", {50, 30}, {600, 9}, {0.083f, 0.31f, 1.7f, 0.01f, 1.1f, 3.3f});
+    for (const bool portable : {false, true}) {
+        // Positions go in steps, which each tier corrects in its own way.
+        if (portable)
+            pelx::hostSystem().capabilities = {false, false, false, false};
+        checkMatrix("a shear into a wide image", {50, 20}, {400, 7}, {0.123f, 0.31f, 1.7f, 0.01f, 1.1f, 3.3f});
+        pelx::hostSystem().capabilities = {};
+    }
     checkMatrix("a reduction", {200, 90}, {30, 30}, {9.1f, 0.2f, -20, 0.1f, -7.3f, 85});
     checkMatrix("a shift", {30, 20}, {30, 20}, {1, 0, 2.3f, 0, 1, -1.6f});
     checkMatrix("a perspective", {50, 40}, {60, 50}, {0.9f, 0.1f, 5, 0.05f, 0.95f, 5, 0.004f, 0.002f, 1});
     // The horizon runs through the destination, beside what comes from the source.
     checkMatrix("a steep perspective", {50, 40}, {80, 30}, {1, 0.2f, -9, 0.3f, 1.5f, 2, -0.02f, 0.001f, 1});
+}
+
+TEST(Rotation, MovesPixelsByQuarterTurnsUnchanged)
+{
+    const Image source(CORE_FLOAT_32, 3, 2, {1, 2, 3, 4, 5, 6}), upright(CORE_FLOAT_32, 2, 3);
+    PimRotate(source, upright, 90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT);
+    EXPECT_EQ(upright.pixels(), (std::vector<Value>{3, 6, 2, 5, 1, 4}));
+    PimRotate(source, upright, -90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BICUBIC);
+    EXPECT_EQ(upright.pixels(), (std::vector<Value>{4, 1, 5, 2, 6, 3}));
+
+    // Larger than the blocks that are turned at once, and not a multiple of them.
+    std::mt19937 random(3);
+    for (const std::uint32_t type : test::AllTypes) {
+        const Image image(type, 150, 150);
+        test::Picture picture = image.get();
+        for (Value &pixel : picture.pixels)
+            pixel = test::randomPixel(type, random);
+        image.put(picture);
+        for (int turn = 0; turn < 4; ++turn)
+            PimRotate(image, image, 90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BEST);
+        EXPECT_EQ(image.pixels(), picture.pixels) << test::nameOf(type);
+    }
+}
+
+TEST(Rotation, KeepsWhiteWhite)
+{
+    // The four weights of this position add up to a little more than 1.
+    const Image source(CORE_UNSIGNED_16, 9, 9, std::vector<Value>(81, 65535)), result(CORE_UNSIGNED_16, 9, 9);
+    PimRotate(source, result, 0, 0.00390625, 0.001953125, 0, 0, PIM_BILINEAR);
+    EXPECT_EQ(result.pixels(), source.pixels());
+}
+
+// Halfway between two pixels: along 0 10 20 30, each of them twice as wide, moved by half a pixel.
+TEST(WarpByMatrix, RoundsHalves)
+{
+    const struct {
+        std::uint32_t type, mode;
+        std::int32_t width; // narrow images are computed exactly, wide ones in steps
+        std::vector<Value> expected;
+    } cases[] = {
+        {CORE_SIGNED_8, PIM_NEAREST, 5, {-3, -2, -2, -1, -1}},
+        {CORE_SIGNED_8, PIM_NEAREST, 20, {-3, -2, -2, -1, -1}},
+        {CORE_FLOAT_32, PIM_NEAREST, 20, {-3, -2, -2, -1, -1}},
+        {CORE_SIGNED_8, PIM_BILINEAR, 5, {-3, -3, -2, -2, -1}},
+        {CORE_SIGNED_8, PIM_BILINEAR, 20, {-3, -2, -2, -1, -1}},
+        {CORE_SIGNED_32, PIM_BILINEAR, 20, {-3, -3, -2, -2, -1}},
+        {CORE_FLOAT_32, PIM_BILINEAR, 20, {-3, -2.5, -2, -1.5, -1}},
+    };
+    const Image matrix(CORE_FLOAT_32, 3, 2, {0.5, 0, 0, 0, 1, 0}, CORE_MATRIX);
+    for (const auto &test : cases) {
+        const Image source(test.type, 4, 3, {-3, -2, -1, 0, -3, -2, -1, 0, -3, -2, -1, 0});
+        const Image result(test.type, test.width, 3);
+        PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, test.mode);
+        const test::Picture picture = result.get();
+        for (std::int32_t x = 0; x < 5; ++x)
+            EXPECT_EQ(picture.at(x, 1), test.expected[static_cast<std::size_t>(x)])
+                << test::nameOf(test.type) << ", mode " << test.mode << ", width " << test.width << ", column " << x;
+    }
+}
+
+TEST(WarpByMatrix, RefusesWhatHasNoInverse)
+{
+    const Value infinite = HUGE_VALL;
+    const struct {
+        std::vector<Value> matrix;
+        std::int32_t number;
+        Value left; // in the destination
+    } cases[] = {
+        {{1, 2, 0, 2, 4, 0}, 45, 9},
+        {{1, 0, infinite, 0, 1, 0}, 45, 9},
+        {{1, 0, 0, 0, 1, 0, 0, NAN, 1}, 45, 9},
+        {{1, 0, 0, 0, 1, 0, -0.3L, 0.3L, 1}, 45, 0}, // its horizon cuts both images, which only shows on the way
+        {{1, 0, 1e12L, 0, 1, 0}, 0, 0},              // everything comes from outside
+        {{0.5L, 0, -1e12L, 0.1L, 1, 0}, 0, 0},
+    };
+    const Image source(CORE_UNSIGNED_8, 9, 9);
+    for (const auto &test : cases) {
+        const Image result(CORE_UNSIGNED_8, 9, 9, std::vector<Value>(81, 9));
+        const Image matrix(CORE_FLOAT_32, 3, static_cast<std::int32_t>(test.matrix.size() / 3), test.matrix,
+                           CORE_MATRIX);
+        PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_NEAREST | PIM_CLEAR_OUTSIDE);
+        EXPECT_EQ(CoreGetError(nullptr), test.number);
+        EXPECT_EQ(result.pixels(), std::vector<Value>(81, test.left));
+    }
+}
+
+// Nothing outside the images is touched, whatever the matrix: sanitizers watch.
+TEST(WarpByMatrix, TakesAnyNumbers)
+{
+    std::mt19937 random(5);
+    const auto anyNumber = [&]() -> Value {
+        const auto size = static_cast<Value>(random() % 2000) / 1000 - 1;
+        return random() % 8 == 0 ? 0 : std::ldexp(size, static_cast<int>(random() % 60) - 25);
+    };
+    for (int i = 0; i < 2000; ++i) {
+        const auto size = [&] { return static_cast<std::int32_t>(random() % 40 + 1); };
+        const std::uint32_t type = test::AllTypes[random() % 8];
+        const Image source(type, size(), size()), result(type, size(), size());
+        const std::int32_t rows = 2 + i % 2;
+        std::vector<Value> entries;
+        for (std::int32_t entry = 0; entry < 3 * rows; ++entry)
+            entries.push_back(anyNumber());
+        const Image matrix(CORE_FLOAT_32, 3, rows, entries, CORE_MATRIX);
+        const std::uint32_t mode = std::array{PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC}[random() % 3];
+        PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, mode);
+        const std::int32_t error = CoreGetError(nullptr);
+        ASSERT_TRUE(error == 0 || error == 45);
+        PimRotate(source, result, static_cast<double>(anyNumber()), static_cast<double>(anyNumber()), 3,
+                  static_cast<double>(anyNumber()), 3, mode);
+        ASSERT_EQ(CoreGetError(nullptr), 0);
+    }
+}
+
+TEST(Warps, RunOnAnotherSystem)
+{
+    const pelx::SystemObject &system =
+        pelx::addSystem(1001, [](const CallObject &record) { pelx::pim::ServeKernelRecord(record); });
+    const Image source(CORE_UNSIGNED_8, 4, 2, {1, 2, 3, 4, 5, 6, 7, 8}), here(CORE_UNSIGNED_8, 4, 2);
+    const Image there(test::OnSystem{system.identifier}, CORE_UNSIGNED_8, 4, 2);
+    const Image matrix(CORE_FLOAT_32, 3, 2, {0.5, 0.1, 0.3, 0, 1, 0.2}, CORE_MATRIX);
+    const Image table(CORE_SIGNED_16, 4, 2, {1, 0, 1, 0, 1, 1, 0, 0}, CORE_LOOK_UP_TABLE);
+    const auto compare = [&](const auto &operation) {
+        operation(here);
+        operation(there);
+        EXPECT_EQ(there.pixels(), here.pixels());
+    };
+    compare([&](CoreIdentifier result) { PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_BILINEAR); });
+    compare([&](CoreIdentifier result) { PimWarp(source, result, table, table, PIM_TABLES, PIM_NEAREST); });
+    compare([&](CoreIdentifier result) { PimRotate(source, result, 30, 1, 1, 1, 1, PIM_BICUBIC); });
 }
 
 } // namespace

@@ -175,6 +175,9 @@ void check(const Warp &warp)
                 for (const Place place : {Place::Whole, Place::View, Place::InPlace}) {
                     if (place == Place::InPlace && (!oneSize || types.source != types.destination))
                         continue;
+                    // What is added matters around views.
+                    if (place != Place::View && added != (place == Place::Whole ? PIM_CLEAR_OUTSIDE : 0))
+                        continue;
                     SCOPED_TRACE(warp.name + ", " + nameOf(types.destination) + " <- " + nameOf(types.source) +
                                  ", mode " + std::to_string(interpolation | added) +
                                  (place == Place::Whole  ? ""
