@@ -76,6 +76,21 @@ void showEdges(const Buffer &scene, const std::string &directory)
     save(painted, directory + "/edges.png");
 }
 
+// The scene turned around the middle of its disc, and lying on a table.
+void showWarps(const Buffer &scene, const std::string &directory)
+{
+    const Buffer turned, lying, matrix(CoreBufAlloc2d(CORE_HOST_SYSTEM, 3, 3, CORE_FLOAT_32, CORE_MATRIX));
+    PimRotate(scene, turned, 30, 150, 170, 150, 170, PIM_BILINEAR);
+    save(turned, directory + "/turned.png");
+
+    // Twice as far away at the top as at the bottom.
+    const float entries[3][3] = {
+        {1, 0.25f * Width / Height, -0.25f * Width}, {0, 1.5f, -0.5f * Height}, {0, 0.5f / Height, 0.5f}};
+    CoreBufPut2d(matrix, entries);
+    PimWarp(scene, lying, matrix, 0, PIM_WARP_MATRIX, PIM_BILINEAR);
+    save(lying, directory + "/lying.png");
+}
+
 } // namespace
 
 int main(int count, char **arguments)
@@ -90,4 +105,5 @@ int main(int count, char **arguments)
     showRecursiveFilters(scene, directory);
     showEdges(scene, directory);
     showSpectrum(scene, directory);
+    showWarps(scene, directory);
 }

@@ -2,8 +2,8 @@
 // almost three times as long.
 #include "geometry/sampling.h"
 
+#include "core/cubic_weight.h"
 #include "core/pixel_loop.h"
-#include "geometry/pixel_sampling.h"
 
 #include <array>
 #include <cstring>
@@ -167,8 +167,46 @@ void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typen
     }
 }
 
-// By cubic convolution at positions in an image around which nothing is read; each step computes what
-// SamplePixelUnchecked does. Where the 4 x 4 pixels aren't all there, the nearest one counts.
+// Between the nearest 2 x 2 pixels. Weights are integers, or doubles.
+template <class Weight, class Positions>
+void sampleBetween(const HostBuffer &source, const HostBuffer &run, const Positions &at)
+{
+    const Area area = Area::of(source);
+    const std::int32_t count = run.sizeX;
+    Places places;
+    Values<Weight> across, down;
+    for (std::int32_t i = 0; i < count; ++i) {
+        places.x[i] = at.cell(at.x[i]);
+        places.y[i] = at.cell(at.y[i]);
+        if constexpr (std::is_integral_v<Weight>) {
+            across[i] = at.weight(at.x[i]);
+            down[i] = at.weight(at.y[i]);
+        } else {
+            across[i] = at.fraction(at.x[i]);
+            down[i] = at.fraction(at.y[i]);
+        }
+    }
+    places.keepInside(count, {area.left, area.top, area.right - 1, area.bottom - 1});
+    visitPixelType(source.type, [&]<class T> {
+        if constexpr (sizeof(T) < 4 || std::is_floating_point_v<Weight>) {
+            Values<typename Pair<T>::Both> top, bottom;
+            Values<T> results;
+            fetch<T>(source, places, count, top, bottom);
+            blend<T>(results, top, bottom, across, down, at.weightBits, count);
+            for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
+                const std::int32_t x = at.nearest(at.x[i]), y = at.nearest(at.y[i]);
+                if (!places.inside[i] && x >= area.left && x <= area.right && y >= area.top && y <= area.bottom) {
+                    results[i] = *pixelAt<T>(source, x, y);
+                    places.inside[i] = true;
+                }
+            }
+            store(run, results, places, ownValues<T>);
+        }
+    });
+}
+
+// By cubic convolution at positions in an image around which nothing is read. Where the 4 x 4 pixels aren't all there,
+// the nearest one counts.
 template <class T>
 void convolve(Values<double> &results, const HostBuffer &image, Values<double> &x, Values<double> &y,
               std::int32_t count)
@@ -253,44 +291,6 @@ void Sampler::nearest(const HostBuffer &run, const Positions &at) const
     });
 }
 
-// Weights are integers, or doubles.
-template <class Weight, class Positions>
-void interpolate(const HostBuffer &source, const HostBuffer &run, const Positions &at)
-{
-    const Area area = Area::of(source);
-    const std::int32_t count = run.sizeX;
-    Places places;
-    Values<Weight> across, down;
-    for (std::int32_t i = 0; i < count; ++i) {
-        places.x[i] = at.cell(at.x[i]);
-        places.y[i] = at.cell(at.y[i]);
-        if constexpr (std::is_integral_v<Weight>) {
-            across[i] = at.weight(at.x[i]);
-            down[i] = at.weight(at.y[i]);
-        } else {
-            across[i] = at.fraction(at.x[i]);
-            down[i] = at.fraction(at.y[i]);
-        }
-    }
-    places.keepInside(count, {area.left, area.top, area.right - 1, area.bottom - 1});
-    visitPixelType(source.type, [&]<class T> {
-        if constexpr (sizeof(T) < 4 || std::is_floating_point_v<Weight>) {
-            Values<typename Pair<T>::Both> top, bottom;
-            Values<T> results;
-            fetch<T>(source, places, count, top, bottom);
-            blend<T>(results, top, bottom, across, down, at.weightBits, count);
-            for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
-                const std::int32_t x = at.nearest(at.x[i]), y = at.nearest(at.y[i]);
-                if (!places.inside[i] && x >= area.left && x <= area.right && y >= area.top && y <= area.bottom) {
-                    results[i] = *pixelAt<T>(source, x, y);
-                    places.inside[i] = true;
-                }
-            }
-            store(run, results, places, ownValues<T>);
-        }
-    });
-}
-
 template <class Positions>
 void Sampler::bilinear(const HostBuffer &run, const Positions &at) const
 {
@@ -301,9 +301,9 @@ void Sampler::bilinear(const HostBuffer &run, const Positions &at) const
     if constexpr (std::is_same_v<Positions, RealPositions>)
         integerWeights &= at.integerWeights;
     if (integerWeights)
-        interpolate<std::int32_t>(source_, run, at);
+        sampleBetween<std::int32_t>(source_, run, at);
     else
-        interpolate<double>(source_, run, at);
+        sampleBetween<double>(source_, run, at);
 }
 
 template <class Positions>
