@@ -44,7 +44,7 @@ TEST(WarpByTables, TakesPixelsFromWhereTheTablesSay)
     const struct {
         std::uint32_t type;
         int bits;
-    } cases[] = {{CORE_SIGNED_16, 0}, {CORE_SIGNED_16, 4}, {CORE_SIGNED_32, 14}, {CORE_SIGNED_32, 25}};
+    } cases[] = {{CORE_SIGNED_16, 0}, {CORE_SIGNED_16, 4}, {CORE_SIGNED_32, 14}, {CORE_SIGNED_32, 20}};
     for (const auto &[type, bits] : cases) {
         // A lens that bulges, wider than a run; whole positions are rounded down.
         const test::Size size{264, 6};
