@@ -206,6 +206,8 @@ TEST(WarpByMatrix, FollowsAnyMatrix)
         pelx::hostSystem().capabilities = {};
     }
     checkMatrix("a reduction", {200, 90}, {30, 30}, {9.1f, 0.2f, -20, 0.1f, -7.3f, 85});
+    checkMatrix("a strong enlargement", {20, 20}, {12, 12}, {0.0001f, 0, 3.2f, 0.0001f, -0.0001f, 4.3f});
+    checkMatrix("a strong reduction", {20, 20}, {12, 12}, {9999, 3, -49985, 2, -10001, 60010});
     checkMatrix("a shift", {30, 20}, {30, 20}, {1, 0, 2.3f, 0, 1, -1.6f});
     checkMatrix("a perspective", {50, 40}, {60, 50}, {0.9f, 0.1f, 5, 0.05f, 0.95f, 5, 0.004f, 0.002f, 1});
     // The horizon runs through the destination, beside what comes from the source.
