@@ -2,6 +2,7 @@
 #include "support/warp_check.h"
 
 #include "core/system.h"
+#include "core/thread_context.h"
 #include "layers/record_server.h"
 
 #include <pelxim/pelxim.h>
@@ -117,6 +118,24 @@ TEST(WarpByTables, RoundsHalvesAndKeepsLargeEntriesApart)
         PimWarp(source, result, x, y, test.word, test.mode);
         EXPECT_EQ(result.pixels(), test.expected) << test::nameOf(test.image) << ", word " << test.word;
     }
+}
+
+TEST(WarpByTables, NotesTheTierThatRuns)
+{
+    const auto pathOf = [](std::uint32_t type, std::int32_t width, std::uint32_t warp, std::uint32_t mode) {
+        const Image source(type, 8, 1), result(type, width, 1);
+        const Image table(test::OnSystem{CORE_HOST_SYSTEM}, CORE_SIGNED_16, width, 1, CORE_LOOK_UP_TABLE);
+        pelx::currentThread().LastSimdPath = 0;
+        PimWarp(source, result, table, table, warp, mode);
+        return pelx::currentThread().LastSimdPath;
+    };
+    EXPECT_EQ(pathOf(CORE_UNSIGNED_8, 5, PIM_TABLES, PIM_BICUBIC), 0x18); // whole pixels whatever the mode
+    EXPECT_EQ(pathOf(CORE_UNSIGNED_8, 4, PIM_TABLES, PIM_NEAREST), 0);
+    EXPECT_EQ(pathOf(CORE_SIGNED_16, 5, PIM_FIXED_TABLES(14), PIM_BILINEAR), 0x18);
+    EXPECT_EQ(pathOf(CORE_SIGNED_16, 5, PIM_FIXED_TABLES(15), PIM_BILINEAR), 0);
+    EXPECT_EQ(pathOf(CORE_SIGNED_32, 5, PIM_FIXED_TABLES(3), PIM_NEAREST), 0x18);
+    EXPECT_EQ(pathOf(CORE_SIGNED_32, 5, PIM_FIXED_TABLES(3), PIM_BILINEAR), 0);
+    EXPECT_EQ(pathOf(CORE_FLOAT_32, 5, PIM_TABLES, PIM_NEAREST), 0);
 }
 
 TEST(WarpByTables, SaysWhatIsWrong)
