@@ -103,13 +103,13 @@ std::optional<Polygon> coveredPart(const Matrix &matrix, const HostBuffer &desti
     return result;
 }
 
-// Leaves out columns at both ends, up to the first that meets the condition.
-template <class Condition>
-Range inner(Range columns, Condition condition)
+// Leaves out columns at both ends, up to those that may be the first and the last.
+template <class MayBeFirst, class MayBeLast>
+Range inner(Range columns, MayBeFirst mayBeFirst, MayBeLast mayBeLast)
 {
-    while (!columns.empty() && !condition(columns.first))
+    while (!columns.empty() && !mayBeFirst(columns.first))
         ++columns.first;
-    while (columns.last > columns.first && !condition(columns.last))
+    while (columns.last > columns.first && !mayBeLast(columns.last))
         --columns.last;
     return columns;
 }
@@ -158,11 +158,12 @@ void warpExactly(const HostBuffer &destination, const HostBuffer &source, const 
             write(columns, nearest);
             continue;
         }
-        const Range inside = inner(columns, [&](std::int32_t column) {
+        const auto isInside = [&](std::int32_t column) {
             const auto [x, y] = positionAt(column);
             return interpolation == Interpolation::Bicubic ? x > low && x <= right && y > low && y <= bottom
                                                            : x >= low && x < right && y >= low && y < bottom;
-        });
+        };
+        const Range inside = inner(columns, isInside, isInside);
         write({columns.first, inside.first - 1}, nearest);
         write(inside,
               interpolation == Interpolation::Bicubic ? &Sampler::bicubicInside : &Sampler::bilinear<RealPositions>);
@@ -210,21 +211,15 @@ void warpInSteps(const HostBuffer &destination, const HostBuffer &source, const 
     spans.reserve(static_cast<std::size_t>(std::max(0, rows.last - rows.first + 1)));
     for (std::int32_t row = rows.first; row <= rows.last; ++row) {
         const Range columns = covered.columns(row, destination.sizeX - 1);
-        Range between = columns;
-        if (nearest) {
-            // The first pixel that has a source, and the last one that surely has.
-            const auto isInside = [&](std::int32_t column) { return isWithin(steps.at(column, row), 0.5, 0); };
-            while (!between.empty() && !isInside(between.first))
-                ++between.first;
-            while (between.last > between.first && !isWithin(steps.at(between.last, row), 0.5, StepMargin))
-                --between.last;
-        } else {
-            between = inner(columns, [&](std::int32_t column) { return isWithin(steps.at(column, row), 0, Margin); });
-        }
-        if (nearest && !between.empty()) {
-            ++between.first;
-            --between.last;
-        }
+        // Of nearest pixels the first that has a source, and the last that surely has, are ends themselves.
+        const auto isInside = [&](std::int32_t column, double margin) {
+            return isWithin(steps.at(column, row), nearest ? 0.5 : 0, margin);
+        };
+        Range between = inner(
+            columns, [&](std::int32_t column) { return isInside(column, nearest ? 0 : Margin); },
+            [&](std::int32_t column) { return isInside(column, nearest ? StepMargin : Margin); });
+        if (nearest && !between.empty())
+            between = {between.first + 1, between.last - 1};
 
         const auto writeEnd = [&](const Range &end) {
             inRuns(end, [&](std::int32_t first, std::int32_t count) {
@@ -274,7 +269,6 @@ void warpAffinely(const HostBuffer &destination, const HostBuffer &source, Matri
     const Rectangle bounds = covered.bounds();
     const auto left = static_cast<std::int32_t>(bounds.left), top = static_cast<std::int32_t>(bounds.top);
     const HostBuffer written = destination.part(left, top, destination.sizeX - left, destination.sizeY - top);
-    HostBuffer read = source;
     const std::int32_t lastX = destination.sizeX - 1, lastY = destination.sizeY - 1;
     const auto reached = [&](const std::array<double, 3> &m, std::int32_t size) -> Range {
         const auto [low, high] =
@@ -285,7 +279,8 @@ void warpAffinely(const HostBuffer &destination, const HostBuffer &source, Matri
     const Range columns = reached(matrix[0], source.sizeX), rows = reached(matrix[1], source.sizeY);
     if (columns.empty() || rows.empty())
         return;
-    read = source.part(columns.first, rows.first, columns.last - columns.first + 1, rows.last - rows.first + 1);
+    HostBuffer read =
+        source.part(columns.first, rows.first, columns.last - columns.first + 1, rows.last - rows.first + 1);
     read.around = {};
     matrix[0][2] += matrix[0][0] * left + matrix[0][1] * top - columns.first;
     matrix[1][2] += matrix[1][0] * left + matrix[1][1] * top - rows.first;
