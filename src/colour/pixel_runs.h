@@ -10,11 +10,11 @@
 
 namespace pelx::pim {
 
-constexpr std::int32_t RunLength = 1024; // what is in work stays in the fastest cache
-
 template <class T>
 struct Run {
-    alignas(64) std::array<T, RunLength> numbers;
+    static constexpr std::int32_t Length = 4096 / sizeof(T); // six of them fit into the fastest cache
+
+    alignas(64) std::array<T, Length> numbers;
 
     void read(const HostBuffer &pixels) { copyPixels(piece(pixels.sizeX), pixels); }
     void write(const HostBuffer &pixels, Conversion conversion) { copyPixels(pixels, piece(pixels.sizeX), conversion); }
@@ -44,14 +44,15 @@ template <class In, class Out, class Compute>
 void convertRuns(const HostBuffer &destination, const HostBuffer &source, Conversion storing, std::int32_t first,
                  std::int32_t count, Compute compute)
 {
+    constexpr std::int32_t longest = std::min(Run<In>::Length, Run<Out>::Length);
     ThreeRuns<In> pixels;
     ThreeRuns<Out> results;
     ThreeBands<In> bands;
     for (std::size_t band = 0; band < 3; ++band)
         bands[band] = pixels[source.bands < 3 ? 0 : band].numbers.data();
     for (std::int32_t y = 0; y < destination.sizeY; ++y)
-        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
-            const std::int32_t length = std::min(RunLength, destination.sizeX - x);
+        for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
+            const std::int32_t length = std::min(longest, destination.sizeX - x);
             const auto runOf = [&](const HostBuffer &piece, std::int32_t band) {
                 return piece.band(band).part(x, y, length, 1);
             };

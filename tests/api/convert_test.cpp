@@ -115,6 +115,12 @@ TEST(ColourMatrix, MixesBandsOfAllTypes)
     }
 }
 
+TEST(ColourMatrix, MixesLongRows)
+{
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32, CORE_ONE_BIT})
+        checkMatrix(type, type, 3, 4100, true);
+}
+
 TEST(ColourMatrix, RoundsAsItsArithmeticDoes)
 {
     constexpr auto U8 = CORE_UNSIGNED_8, S8 = CORE_SIGNED_8, U16 = CORE_UNSIGNED_16, S16 = CORE_SIGNED_16,
