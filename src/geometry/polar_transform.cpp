@@ -32,7 +32,11 @@ struct Ring {
         height = std::fabs(endRadius - startRadius) + 0.5;
     }
 
-    bool isEmpty() const { return !(width > 0.5 && height > 0.5); }
+    bool isEmpty() const
+    {
+        const bool finite = std::isfinite(startAngle) && std::isfinite(endRadius) && std::isfinite(centreX + centreY);
+        return !(finite && width > 0.5 && height > 0.5);
+    }
 
     // Whether all positions, with 14 fraction bits, fit into 32 bits.
     bool fitsIntegers() const { return std::max(std::fabs(centreX), std::fabs(centreY)) + reach <= LargestInteger; }

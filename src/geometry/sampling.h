@@ -69,7 +69,8 @@ struct RealPositions {
         return whole(biased + (biased < 0 ? -0.5 : 0.5));
     }
     std::int32_t weight(double position) const { return static_cast<std::int32_t>(fraction(position) * 16384 + 0.5); }
-    double fraction(double position) const { return position - cell(position); }
+    // Of positions that have no cell the limits make a number that the loops can go on with.
+    double fraction(double position) const { return std::min(1.0, std::max(0.0, position - cell(position))); }
     double real(double position) const { return position; }
 };
 

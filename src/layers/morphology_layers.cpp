@@ -2,7 +2,9 @@
 #include "layers/morphology_layers.h"
 
 #include "core/buffer_operations.h"
+#include "core/pixel_loop.h"
 #include "core/processor_tier.h"
+#include "layers/measurement_layers.h"
 #include "morphology/area_filter.h"
 #include "morphology/blob_module.h"
 #include "morphology/connectivity_map.h"
@@ -13,6 +15,7 @@
 #include "pelxim/pelxim.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace pelx::pim {
 
@@ -105,10 +108,10 @@ Surroundings surroundingsOf(const BufferObject &source, BufferObject &element, b
     return result;
 }
 
-// Each iteration is a walk, the second one onwards from the destination into itself.
+// One iteration is one walk. The pixels of a 1-bit source are 0 or not, whatever the mode.
 template <class Layer>
-void iterateElement(Layer layer, BufferObject &destination, BufferObject &source, BufferObject &element,
-                    std::int32_t iterations, std::int32_t mode)
+void applyElement(Layer layer, BufferObject &destination, BufferObject &source, BufferObject &element, bool alone,
+                  std::int32_t mode)
 {
     const bool binary = isBinaryFor(mode, source);
     if (binary) {
@@ -116,20 +119,47 @@ void iterateElement(Layer layer, BufferObject &destination, BufferObject &source
         layer.rule.shown = {Shown::Truth, Shown::Truth, Shown::Fixed};
         layer.storing = Conversion::Truth;
     }
+    layer.rule.surroundings = surroundingsOf(source, element, binary);
+    layer.rule.surroundings.alone |= alone;
+    if constexpr (std::is_same_v<Layer, ChangeLayer>)
+        layer(destination, source, element, 0, 1, mode);
+    else
+        layer(destination, source, element, 1, mode);
+}
+
+bool samePixelValues(const BufferObject &a, const BufferObject &b)
+{
+    HostBuffer left = a.band(0), right = b.band(0);
+    if (isFloat(left.type)) // by their bits, so that a NaN is the same, too
+        left.type = right.type = PixelType::U32;
+    BufferObject first(left), second(right), count(hostSystem(), 1, 1, 1, PixelType::U32);
+    CountDifferenceOverPieces(count, first, second);
+    return *rowsOf<std::uint32_t>(count.band(0)).row(0) == 0;
+}
+
+// From the second iteration on the destination is changed itself. What lies around it is no result.
+template <class Layer>
+void iterateElement(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+                    std::int32_t iterations, std::int32_t mode)
+{
     const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
     const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
     for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
         BufferObject to(destination, band, 0, 0, sizeX, sizeY), from(source, band);
         BufferObject entries(element, std::min(band, element.bands() - 1));
         entries.kernelAttributes() = element.kernelAttributes();
-        layer.rule.surroundings = surroundingsOf(source, element, binary);
-        for (std::int32_t done = 0; done < iterations; ++done) {
-            BufferObject &read = done == 0 ? from : to;
-            if constexpr (std::is_same_v<Layer, ChangeLayer>)
-                layer(to, read, entries, 0, 1, mode);
-            else
-                layer(to, read, entries, 1, mode);
-            layer.rule.surroundings.alone = true; // what lies around the destination is no result
+        applyElement(layer, to, from, entries, false, mode);
+        const std::int32_t laterMode = isBinaryFor(mode, source) ? mode | BinaryMode : mode; // a mask goes on as a mask
+        for (std::int32_t done = 1; done < iterations; ++done) {
+            // Now and then it is worth a look whether anything changes still: counts may be as large as they like.
+            std::unique_ptr<BufferObject> before;
+            if (done >= 32 && std::has_single_bit(static_cast<std::uint32_t>(done))) {
+                before = std::make_unique<BufferObject>(to.system(), 1, sizeX, sizeY, to.type());
+                copyPixels(before->band(0), to.band(0));
+            }
+            applyElement(layer, to, to, entries, true, laterMode);
+            if (before != nullptr && samePixelValues(*before, to))
+                break;
         }
     }
     destination.markModified();

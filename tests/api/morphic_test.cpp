@@ -293,6 +293,23 @@ TEST(Morphic, IteratesInPlaceAsThroughOtherImages)
         }
 }
 
+// The first iteration makes a mask of numbers; those after it work on the mask, and on nothing beside it.
+TEST(Morphic, IteratesFromNumbersIntoAOneBitImage)
+{
+    const Image numbers(CORE_SIGNED_16, 9, 7), frame(CORE_ONE_BIT, 20, 12), once(CORE_ONE_BIT, 9, 7);
+    const Image view(frame, 5, 3, 9, 7);
+    CoreBufClear(Image(numbers, 4, 3, 1, 1), 7);
+    const auto square = Element{CORE_UNSIGNED_8, 3, 3, std::vector<Value>(9, 0)}.make();
+    PimMorphic(numbers, view, *square, PIM_MORPHIC_DILATE, 1, PIM_GREY);
+    PimMorphic(view, once, *square, PIM_MORPHIC_DILATE, 1, PIM_BINARY);
+    for (const std::int32_t iterations : {2, 2147483647}) { // they end when nothing changes any more
+        PimMorphic(numbers, view, *square, PIM_MORPHIC_DILATE, iterations, PIM_GREY);
+        EXPECT_EQ(view.pixels(), once.pixels());
+    }
+    CoreBufClear(view, 0);
+    EXPECT_EQ(frame.pixels(), std::vector<Value>(240, 0)) << "writes beside its destination";
+}
+
 TEST(Morphic, LeavesBandsThatTheSourceLacks)
 {
     const Image source(CORE_UNSIGNED_8, 6, 6);
