@@ -2,10 +2,9 @@
 #pragma once
 
 #include "layers/layer.h"
+#include "morphology/element_operations.h"
 
 namespace pelx::pim {
-
-constexpr std::int32_t BinaryMode = 0x1000; // the bit of a processing mode: pixels are 0 or not
 
 // So many steps at once. Pixels beyond the images' common area take no part.
 void Erode3x3OverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);

@@ -10,15 +10,13 @@ namespace pelx::pim {
 
 namespace {
 
-constexpr std::int32_t BinaryMode = 0x1000;
-
 // --- Grey dilation and erosion: the highest sum, the lowest difference ---
 
-template <class Extreme, class T>
-void foldRows(const HostBuffer &destination, const HostBuffer &corner, const auto &window)
+template <class Entry>
+void foldRows(const HostBuffer &destination, const HostBuffer &corner, const Window<Entry> &window)
 {
     forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &source) {
-        window.fold(rowsOf<T>(destination).row(y) + x, length, source);
+        window.fold(rowsOf<typename Entry::Pixel>(destination).row(y) + x, length, source);
     });
 }
 
@@ -53,9 +51,9 @@ void foldSums(const HostBuffer &destination, const HostBuffer &source, const Ker
         if (rectangle)
             foldRectangle<Extreme, T>(destination, corner, element);
         else if (zeros)
-            foldRows<Extreme, T>(destination, corner, Window<PixelEntry<Extreme, T>>(element.taps));
+            foldRows(destination, corner, Window<PixelEntry<Extreme, T>>(element.taps));
         else
-            foldRows<Extreme, T>(destination, corner, Window<SumEntry<Extreme, T>>(element.taps));
+            foldRows(destination, corner, Window<SumEntry<Extreme, T>>(element.taps));
     });
 }
 

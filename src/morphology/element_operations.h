@@ -6,7 +6,9 @@
 
 namespace pelx::pim {
 
-// In binary mode (0x1000) the pieces hold bytes, 0 and 255; the source's are a copy that may be written to. Otherwise
+constexpr std::int32_t BinaryMode = 0x1000; // the bit of a processing mode: pixels are 0 or not
+
+// In binary mode the pieces hold bytes, 0 and 255; the source's are a copy that may be written to. Otherwise
 // both have the same type. The source is readable as far around as the element reaches. The number of iterations only
 // travels along: each is a call of its own.
 void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,

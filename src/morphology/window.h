@@ -60,7 +60,6 @@ struct PixelEntry {
     using Pixel = T;
     using Result = T;
     static constexpr T start = Extreme::template start<T>;
-
     static constexpr bool mayRepeat = true; // without an effect
 
     explicit PixelEntry(double) {}
@@ -83,7 +82,7 @@ public:
             value_ = narrowConstant<T>(value);
         } else {
             constexpr std::int32_t min = std::numeric_limits<T>::min(), max = std::numeric_limits<T>::max();
-            const auto cut = static_cast<std::int32_t>(std::clamp<double>(value, min - max, max - min));
+            const auto cut = static_cast<std::int32_t>(TruncateToInt(std::clamp<double>(value, min - max, max - min)));
             lowest_ = static_cast<T>(std::max(min, min - cut));
             highest_ = static_cast<T>(std::min(max, max - cut));
             value_ = static_cast<T>(cut);
@@ -111,7 +110,6 @@ public:
     using Pixel = T;
     using Result = std::conditional_t<std::is_floating_point_v<T>, std::uint32_t, T>;
     static constexpr Result start = 0;
-
     static constexpr bool mayRepeat = false;
 
     explicit CountEntry(double value) : value_(narrowConstant<T>(value)) {}

@@ -144,7 +144,7 @@ TEST(Morphic, IsExactForAllTypes)
 
 TEST(Morphic, ClampsWhereTheElementSaysSo)
 {
-    Element element{CORE_FLOAT_32, 3, 1, {100, none, -100}};
+    Element element{CORE_FLOAT_32, 3, 2, {100, none, -100, 70000, 0.5L, -1e20L}, 1, 0};
     element.saturate = true;
     for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_DILATE})
         for (const std::uint32_t source : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_UNSIGNED_16})
