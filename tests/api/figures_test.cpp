@@ -1,5 +1,6 @@
 // Thinning, thickening and area filters: what becomes of figures in an image.
 #include "core/test_controls.h"
+#include "core/thread_context.h"
 #include "morphology/blob_module.h"
 #include "support/image.h"
 
@@ -170,6 +171,24 @@ TEST(Figures, RefuseUnknownModesAndCounts)
     pelx::test::failAllocations(1, 2);
     fails(1, PIM_GREY, 8, 3);
     pelx::test::failAllocations(0, 0);
+}
+
+TEST(Figures, LeaveTheTierThatServedThem)
+{
+    const auto tierOf = [](std::uint32_t to, std::uint32_t from, std::int32_t width, std::int32_t iterations,
+                           std::uint32_t mode) {
+        const Image source(from, width, 5), destination(to, width, 5);
+        pelx::currentThread().LastSimdPath = 0;
+        PimThin(source, destination, iterations, mode);
+        return pelx::currentThread().LastSimdPath;
+    };
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_8, CORE_UNSIGNED_8, 17, 1, PIM_GREY), 0x18);
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_8, CORE_UNSIGNED_8, 16, 1, PIM_GREY), 0x17);
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_8, CORE_UNSIGNED_8, 17, PIM_UNTIL_STABLE, PIM_GREY), 0x17);
+    EXPECT_EQ(tierOf(CORE_SIGNED_8, CORE_UNSIGNED_8, 17, 1, PIM_GREY), 0x17);
+    EXPECT_EQ(tierOf(CORE_SIGNED_32, CORE_SIGNED_32, 17, 1, PIM_GREY), 0x17);
+    EXPECT_EQ(tierOf(CORE_FLOAT_32, CORE_FLOAT_32, 17, 1, PIM_GREY), 0);
+    EXPECT_EQ(tierOf(CORE_UNSIGNED_8, CORE_UNSIGNED_8, 17, 1, PIM_BINARY), 0);
 }
 
 // --- Area filters ---

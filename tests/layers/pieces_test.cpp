@@ -149,6 +149,10 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
     bothWays([&](CoreIdentifier to) { PimEdgeDetect(there, 0, to, PIM_SOBEL | PIM_INSIDE, PIM_DEFAULT, 50); });
     const Image matrix(CORE_FLOAT_32, 4, 1, {0.5, 1, 2, -3}, CORE_MATRIX);
     bothWays([&](CoreIdentifier to) { PimConvert(here, to, PIM_MATRIX | matrix); });
+    for (const std::uint32_t mode : {PIM_GREY, PIM_BINARY}) {
+        bothWays([&](CoreIdentifier to) { PimThin(here, to, 2, mode); });
+        bothWays([&](CoreIdentifier to) { PimMorphic(here, to, PIM_CROSS_3, PIM_MORPHIC_AREA_CLOSE, 5, mode); });
+    }
 }
 
 TEST(AnotherSystem, MeasuresImagesOfBoth)
