@@ -34,6 +34,19 @@ void showEqualisation(const Buffer &scene, const std::string &directory)
     save(bright, directory + "/equalised.png");
 }
 
+// The brightness along the middle row, drawn over the scene: the brighter, the higher.
+void showProfile(const Buffer &scene, const std::string &directory)
+{
+    const Buffer picture, row(CoreBufChild2d(scene, 0, Height / 2, Width, 1));
+    const Buffer positions(CoreBufAlloc2d(CORE_HOST_SYSTEM, Width, 1, CORE_UNSIGNED_16, CORE_IMAGE));
+    CoreBufCopy(scene, picture);
+    PimShift(row, positions, 2);
+    PimArith(Height, positions, positions, PIM_CONST_SUB);
+    CoreGraphicsControl(CORE_DEFAULT_GRAPHICS, CORE_DRAWING_VALUE, 255);
+    PimDraw(PIM_DEFAULT, positions, 0, picture, PIM_DRAW_GRAPH | PIM_DRAW_ALONG_X, 0, 3, PIM_DEFAULT);
+    save(picture, directory + "/profile.png");
+}
+
 // The scene smoothed a little and a lot, and the edges that are left.
 void showRecursiveFilters(const Buffer &scene, const std::string &directory)
 {
@@ -102,6 +115,7 @@ int main(int count, char **arguments)
     showStrip(scene, directory);
 
     showEqualisation(scene, directory);
+    showProfile(scene, directory);
     showRecursiveFilters(scene, directory);
     showEdges(scene, directory);
     showSpectrum(scene, directory);

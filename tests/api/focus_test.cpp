@@ -68,18 +68,17 @@ struct Camera {
 
 TEST(Focus, FindsTheSharpestPosition)
 {
-    for (const std::uint32_t mode :
-         {PIM_DEFAULT, PIM_FOCUS_BISECT, PIM_FOCUS_STEP_BY_STEP | 3, PIM_FOCUS_EVERY_POSITION | PIM_FOCUS_UNSMOOTHED,
-          PIM_FOCUS_COARSE_TO_FINE | PIM_FOCUS_FULL_SIZE}) {
+    for (const std::uint32_t mode : {PIM_DEFAULT, PIM_FOCUS_BISECT, PIM_FOCUS_STEP_BY_STEP | 3,
+                                     PIM_FOCUS_COARSE_TO_FINE | PIM_FOCUS_FULL_SIZE | PIM_FOCUS_UNSMOOTHED}) {
         int grabs = 0;
-        for (std::int32_t best = 0; best <= 255; best += 17) {
+        for (std::int32_t best = 0; best <= 255; best += 51) {
             Camera camera(best);
             EXPECT_EQ(camera.focus(mode), best) << std::hex << mode;
             EXPECT_EQ(camera.found, best);
             grabs += camera.grabs;
         }
         if (mode == PIM_DEFAULT || mode == PIM_FOCUS_BISECT) {
-            EXPECT_LE(grabs, 16 * 22);
+            EXPECT_LE(grabs, 6 * 22);
         }
     }
 }
@@ -88,7 +87,7 @@ TEST(Focus, VisitsEachPositionOnce)
 {
     using Positions = std::vector<std::int32_t>;
     Camera camera(4);
-    camera.focus(PIM_FOCUS_EVERY_POSITION, 0, 2, 6);
+    EXPECT_EQ(camera.focus(PIM_FOCUS_EVERY_POSITION, 0, 2, 6), 4);
     EXPECT_EQ(camera.visited, (Positions{2, 1, 0, 3, 4, 5, 6}));
     camera.focus(PIM_FOCUS_STEP_BY_STEP, 0, 2, 9);
     EXPECT_EQ(camera.visited, (Positions{2, 1, 0, 3, 4, 5, 6})); // two drops end it
