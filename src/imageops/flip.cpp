@@ -1,11 +1,12 @@
 // Mirroring of images.
 #include "imageops/flip.h"
 
-#include "core/buffer_object.h"
 #include "core/pixel_loop.h"
 #include "core/processor_tier.h"
 
 #include <pelxim/pelxim.h>
+
+#include <array>
 
 namespace pelx::pim {
 
@@ -19,13 +20,20 @@ void reverseRowOrder(const HostBuffer &destination, const HostBuffer &source)
         upsideDown.pitchBytes = -upsideDown.pitchBytes;
         return copyPixels(destination, upsideDown);
     }
-    const WorkPiece aside = makeWorkPiece(*source.system, sizeX, 1, source.type);
-    for (std::int32_t y = 0; y < last - y; ++y) {
-        const HostBuffer upper = source.part(0, y, sizeX, 1), lower = source.part(0, last - y, sizeX, 1);
-        copyPixels(aside.piece, upper);
-        copyPixels(upper, lower);
-        copyPixels(lower, aside.piece);
-    }
+    // Rows change places in runs that need no memory from elsewhere: it could run out between two bands.
+    constexpr std::int32_t run = 1024;
+    alignas(64) std::array<std::byte, run * 4> memory{};
+    HostBuffer aside = source.part(0, 0, run, 1);
+    aside.address = memory.data();
+    aside.bitOffset = 0;
+    for (std::int32_t y = 0; y < last - y; ++y)
+        for (std::int32_t x = 0; x < sizeX; x += run) {
+            const std::int32_t width = std::min(run, sizeX - x);
+            const HostBuffer upper = source.part(x, y, width, 1), lower = source.part(x, last - y, width, 1);
+            copyPixels(aside, upper);
+            copyPixels(upper, lower);
+            copyPixels(lower, aside);
+        }
 }
 
 void reverseRows(const HostBuffer &destination, const HostBuffer &source)

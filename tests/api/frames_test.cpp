@@ -59,6 +59,21 @@ TEST(Flip, MirrorsImagesOfAllTypes)
         }
 }
 
+TEST(Flip, TurnsWideImagesInPlace)
+{
+    std::mt19937 random(1);
+    for (const std::uint32_t type : {CORE_FLOAT_32, CORE_ONE_BIT}) {
+        const Image whole(type, 2600, 5), image(whole, 3, 0, 2500, 5), result(type, 2500, 5);
+        Picture picture = whole.get();
+        for (Value &pixel : picture.pixels)
+            pixel = test::randomPixel(type, random);
+        whole.put(picture);
+        PimFlip(image, result, PIM_FLIP_TOP_BOTTOM, PIM_DEFAULT);
+        PimFlip(image, image, PIM_FLIP_TOP_BOTTOM, PIM_DEFAULT);
+        EXPECT_EQ(image.pixels(), result.pixels()) << test::nameOf(type);
+    }
+}
+
 TEST(Flip, SaysWhatIsWrong)
 {
     const Image image(CORE_UNSIGNED_8, 2, 2, {1, 2, 3, 4});
