@@ -38,12 +38,11 @@ typedef uint32_t CoreIdentifier;
 /* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
 
 #define CORE_IMAGE 0x4u
-#define CORE_LOOK_UP_TABLE 0x40000u /* a row of entries: entry v is what becomes of a pixel v */
-#define CORE_KERNEL 0x400000u       /* the coefficients of a convolution, as pixels */
-#define CORE_STRUCTURING_ELEMENT                                                                                       \
-    0x8000000u                  /* the neighbourhood of a morphological operation; its entries are numbers */
-#define CORE_DONT_CARE 32768    /* or this: the pixel under the entry doesn't count */
-#define CORE_MATRIX 0x10000000u /* floats: the coefficients of a warp or of a colour conversion */
+#define CORE_LOOK_UP_TABLE 0x40000u         /* a row of entries: entry v is what becomes of a pixel v */
+#define CORE_KERNEL 0x400000u               /* the coefficients of a convolution, as pixels */
+#define CORE_STRUCTURING_ELEMENT 0x8000000u /* the neighbourhood of a morphological operation */
+#define CORE_DONT_CARE 32768                /* an entry of it: the pixel under it doesn't count */
+#define CORE_MATRIX 0x10000000u             /* floats: the coefficients of a warp or of a colour conversion */
 
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 

@@ -314,8 +314,8 @@ void PimTranslateUnpack(struct CallObject *call);
 
 /* --- Edges: how much an image changes, and in which direction ----------------------------------------------------- */
 
-/* How PimEdgeDetect finds angles and magnitudes: one word for each. PIM_DEFAULT stands for both fast ones, and a word of
- * one sort alone for both of that sort. */
+/* How PimEdgeDetect finds angles and magnitudes: one word for each. PIM_DEFAULT stands for both fast ones, and a word
+ * of one sort alone for both of that sort. */
 #define PIM_FAST_ANGLE 0x4u       /* within a degree */
 #define PIM_EXACT_ANGLE 0x10u     /* the nearest unit, or the one beside it */
 #define PIM_FAST_MAGNITUDE 0x8u   /* half the sum of both differences, as PIM_SOBEL */
@@ -330,8 +330,8 @@ void PimTranslateUnpack(struct CallObject *call);
  * images, 65536 in 16-bit and 2^32 in 32-bit ones, which signed images count from minus half a turn; float images hold
  * degrees from 0 to 360.
  *
- * Angles of edges whose magnitude is below the threshold mean nothing. With PIM_MARK_NO_EDGE they hold the highest value
- * of their type, which no edge has then, and so do pixels that PIM_INSIDE leaves out; else they hold whatever is
+ * Angles of edges whose magnitude is below the threshold mean nothing. With PIM_MARK_NO_EDGE they hold the highest
+ * value of their type, which no edge has then, and so do pixels that PIM_INSIDE leaves out; else they hold whatever is
  * fastest. With a threshold of 0 or less every pixel is an edge. */
 void PimEdgeDetect(CoreIdentifier source, CoreIdentifier magnitude, CoreIdentifier angle, uint32_t kernel,
                    uint32_t control, int32_t threshold);
@@ -436,9 +436,9 @@ void PimConnectMapUnpack(struct CallObject *call);
  */
 
 /* What PimTransform does: */
-#define PIM_FFT 1u              /* the Fourier transform, the default; both sides must be powers of two */
-#define PIM_DCT 2u              /* the cosine transform of every block of 8 x 8 pixels */
-#define PIM_FFT_SIGNED_PHASE 4u /* as PIM_FFT, but phases lie from -180 to 180 degrees, not from -90 to 270 */
+#define PIM_FFT 1u                 /* the Fourier transform, the default; both sides must be powers of two */
+#define PIM_DCT 2u                 /* the cosine transform of every block of 8 x 8 pixels */
+#define PIM_FFT_SIGNED_PHASE 4u    /* as PIM_FFT, but phases lie from -180 to 180 degrees, not from -90 to 270 */
 #define PIM_MAGNITUDE_AND_ANGLE 5u /* of vectors: no frequencies, see below */
 
 /* In which direction: */
@@ -446,8 +446,8 @@ void PimConnectMapUnpack(struct CallObject *call);
 #define PIM_INVERSE 0x4u /* and back */
 
 /* The spectrum is divided by the number of elements that it sums up. Without this word the way back does that: so both
- * ways have it, or neither. Integer spectra need it. PIM_DCT is orthonormal with it; without it coefficients are 8 times
- * as large. */
+ * ways have it, or neither. Integer spectra need it. PIM_DCT is orthonormal with it; without it coefficients are 8
+ * times as large. */
 #define PIM_NORMALIZED 0x2u
 
 /* These may be added to the Fourier transform: */
@@ -463,25 +463,26 @@ void PimConnectMapUnpack(struct CallObject *call);
  * uses the first ones alone. With only one of PIM_MAGNITUDE and PIM_PHASE, the other image of the spectrum may be 0, or
  * gets its part of the complex numbers. A source of one band serves each band of destinations that have three.
  *
- * PIM_MAGNITUDE_AND_ANGLE takes images of any size, all float or none. The sources are the X and Y components of vectors,
- * Y pointing down; destination1 gets their lengths, destination2 their angles: 256 units make a turn in images of every
- * type, from the right counter-clockwise. Results of one band combine the vectors of three, as for the edges of a colour
- * image: their angle is an orientation, from 0 to 128, and in float images lengths are then 16 times as large. */
+ * PIM_MAGNITUDE_AND_ANGLE takes images of any size, all float or none. The sources are the X and Y components of
+ * vectors, Y pointing down; destination1 gets their lengths, destination2 their angles: 256 units make a turn in images
+ * of every type, from the right counter-clockwise. Results of one band combine the vectors of three, as for the edges
+ * of a colour image: their angle is an orientation, from 0 to 128, and in float images lengths are then 16 times as
+ * large. */
 void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
                   CoreIdentifier destination2, uint32_t transform, uint32_t control);
 void PimTransformUnpack(struct CallObject *call);
 
 /* --- Rotation and warps: every pixel of the destination comes from somewhere in the source ------------------------
  *
- * The mode is PIM_NEAREST, which is the default, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels and those between
- * two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones are clamped. What
- * comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count, too, unless
- * PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
+ * The mode is PIM_NEAREST, which is the default, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels and those
+ * between two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones are
+ * clamped. What comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count, too,
+ * unless PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
  */
 
-/* Turns an image by an angle in degrees, counter-clockwise. The point (sourceX, sourceY) of the source goes to the point
- * (destinationX, destinationY) of the destination; PIM_DEFAULT is the middle of either. Whole numbers are the middles of
- * pixels. The mode may be PIM_BEST, too, which is PIM_BILINEAR. */
+/* Turns an image by an angle in degrees, counter-clockwise. The point (sourceX, sourceY) of the source goes to the
+ * point (destinationX, destinationY) of the destination; PIM_DEFAULT is the middle of either. Whole numbers are the
+ * middles of pixels. The mode may be PIM_BEST, too, which is PIM_BILINEAR. */
 void PimRotate(CoreIdentifier source, CoreIdentifier destination, double angle, double sourceX, double sourceY,
                double destinationX, double destinationY, uint32_t mode);
 void PimRotateUnpack(struct CallObject *call);
@@ -494,20 +495,21 @@ void PimRotateUnpack(struct CallObject *call);
 
 /* By two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large as the destination: entry (x, y) of `columns`
  * is the column, that of `rows` the row. Both have signed 16-bit entries, or both signed 32-bit ones. */
-#define PIM_TABLES 0x400000u                        /* whole pixels */
-#define PIM_FIXED_TABLES(bits) (0x404000u | (bits)) /* in steps of 1/2, 1/4, ...: so many bits are fractions, up to 31 */
+#define PIM_TABLES 0x400000u /* whole pixels */
+#define PIM_FIXED_TABLES(bits)                                                                                         \
+    (0x404000u | (bits)) /* in steps of 1/2, 1/4, ...: so many bits are fractions, up to 31 */
 
 void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier matrixOrColumns, CoreIdentifier rows,
              uint32_t warp, uint32_t mode);
 void PimWarpUnpack(struct CallObject *call);
 
-/* Unrolls a ring around a centre, or a part of it, into a strip, or rolls such a strip up again. Angles are degrees from
- * -360 to 360, at most 360 apart, counter-clockwise from the right. Row 0 of the strip lies at the end radius; the
- * others follow pixel by pixel towards the start radius. Column 0 lies at the start angle; the others follow towards the
- * end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip.
+/* Unrolls a ring around a centre, or a part of it, into a strip, or rolls such a strip up again. Angles are degrees
+ * from -360 to 360, at most 360 apart, counter-clockwise from the right. Row 0 of the strip lies at the end radius; the
+ * others follow pixel by pixel towards the start radius. Column 0 lies at the start angle; the others follow towards
+ * the end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip.
  *
- * `sizeX` and `sizeY`, unless they are null, learn how large a destination must be to hold all: that is all that happens
- * when the destination is 0. */
+ * `sizeX` and `sizeY`, unless they are null, learn how large a destination must be to hold all: that is all that
+ * happens when the destination is 0. */
 #define PIM_TO_POLAR 0x1u   /* into a strip; the default */
 #define PIM_FROM_POLAR 0x2u /* and back */
 

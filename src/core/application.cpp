@@ -19,7 +19,7 @@ constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"}
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
 constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
-constexpr Failure BadKernelKind{CORE_ERROR_ARGUMENT, 10, "there is no such kind of kernel"};
+constexpr Failure BadKernelKind{CORE_ERROR_ARGUMENT, 13, "there is no such kind of kernel"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
 constexpr Failure NoGrabFunction{CORE_ERROR_ARGUMENT, 12, "a digitizer needs a function that brings its images"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
