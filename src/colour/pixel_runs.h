@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 namespace pelx::pim {
 
@@ -38,6 +39,23 @@ using ThreeRuns = std::array<Run<T>, 3>;
 template <class T>
 using ThreeBands = std::array<const T *, 3>;
 
+// A run of a band. Only what changes from run to run is written: to copy all that a piece tells takes as long as to
+// copy its pixels.
+struct MovingRun {
+    HostBuffer band, run;
+
+    explicit MovingRun(const HostBuffer &pixels) : band(pixels), run(pixels) { run.sizeY = 1; }
+
+    const HostBuffer &at(std::int32_t x, std::int32_t y, std::int32_t length)
+    {
+        if (isBinary(band.type))
+            return run = band.part(x, y, length, 1);
+        run.address = band.address + y * band.pitchBytes + std::ptrdiff_t{x} * (band.depth() / 8);
+        run.sizeX = length;
+        return run;
+    }
+};
+
 // Calls compute(source bands, results, length) for each run; the results from `first` on go into the destination's
 // bands, `count` of them at most. The pieces hold all bands and are equally large.
 template <class In, class Out, class Compute>
@@ -50,17 +68,19 @@ void convertRuns(const HostBuffer &destination, const HostBuffer &source, Conver
     ThreeBands<In> bands;
     for (std::size_t band = 0; band < 3; ++band)
         bands[band] = pixels[source.bands < 3 ? 0 : band].numbers.data();
+    std::vector<MovingRun> from, to;
+    for (std::int32_t band = 0; band < (source.bands < 3 ? 1 : 3); ++band)
+        from.emplace_back(source.band(band));
+    for (std::int32_t band = 0; band < std::min(count, destination.bands); ++band)
+        to.emplace_back(destination.band(band));
     for (std::int32_t y = 0; y < destination.sizeY; ++y)
         for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
             const std::int32_t length = std::min(longest, destination.sizeX - x);
-            const auto runOf = [&](const HostBuffer &piece, std::int32_t band) {
-                return piece.band(band).part(x, y, length, 1);
-            };
-            for (std::int32_t band = 0; band < (source.bands < 3 ? 1 : 3); ++band)
-                pixels[static_cast<std::size_t>(band)].read(runOf(source, band));
+            for (std::size_t band = 0; band < from.size(); ++band)
+                pixels[band].read(from[band].at(x, y, length));
             compute(bands, results, length);
-            for (std::int32_t band = 0; band < std::min(count, destination.bands); ++band)
-                results[static_cast<std::size_t>(first + band)].write(runOf(destination, band), storing);
+            for (std::size_t band = 0; band < to.size(); ++band)
+                results[static_cast<std::size_t>(first) + band].write(to[band].at(x, y, length), storing);
         }
 }
 

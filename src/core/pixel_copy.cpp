@@ -95,10 +95,12 @@ void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool 
 
 void copyPixels(const HostBuffer &destination, const HostBuffer &source, Conversion conversion)
 {
-    const std::int32_t sizeX = std::min(destination.sizeX, source.sizeX);
-    const std::int32_t sizeY = std::min(destination.sizeY, source.sizeY);
-    const HostBuffer to = destination.part(0, 0, sizeX, sizeY), from = source.part(0, 0, sizeX, sizeY);
-
+    if (destination.sizeX != source.sizeX || destination.sizeY != source.sizeY) {
+        const std::int32_t sizeX = std::min(destination.sizeX, source.sizeX);
+        const std::int32_t sizeY = std::min(destination.sizeY, source.sizeY);
+        return copyPixels(destination.part(0, 0, sizeX, sizeY), source.part(0, 0, sizeX, sizeY), conversion);
+    }
+    const HostBuffer &to = destination, &from = source;
     if (isBinary(to.type) && isBinary(from.type))
         forEachBitWord(
             to, [](std::uint32_t pixels) { return pixels; }, from);
