@@ -160,10 +160,12 @@ void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typen
         const double topLeft = (1 - across[i]) - bottomLeft;
         const double value = topRight * Pair<T>::right(top[i]) + topLeft * Pair<T>::left(top[i]) +
                              bottomRight * Pair<T>::right(bottom[i]) + bottomLeft * Pair<T>::left(bottom[i]);
-        if constexpr (std::is_floating_point_v<T>)
+        if constexpr (std::is_floating_point_v<T>) {
             results[i] = static_cast<T>(value);
-        else
-            results[i] = rounded<T>(value);
+        } else { // halves away from 0; the value lies between those of its pixels
+            using Whole = std::conditional_t<sizeof(T) == 4, std::int64_t, std::int32_t>;
+            results[i] = static_cast<T>(static_cast<Whole>(value + (std::is_signed_v<T> && value < 0 ? -0.5 : 0.5)));
+        }
     }
 }
 
