@@ -11,25 +11,40 @@
 
 namespace pelx::pim {
 
+// Its lengths are written only where they change: the processor waits when it has to read together what was just written
+// apart.
+inline void setLength(HostBuffer &run, std::int32_t length)
+{
+    if (run.sizeX != length)
+        run.sizeX = length;
+}
+
 template <class T>
 struct Run {
     static constexpr std::int32_t Length = 4096 / sizeof(T); // six of them fit into the fastest cache
 
     alignas(64) std::array<T, Length> numbers;
 
+    Run()
+    {
+        piece_.address = reinterpret_cast<std::byte *>(numbers.data());
+        piece_.sizeY = 1;
+        piece_.type = PixelTypeOf<T>;
+    }
+    Run(const Run &) = delete;
+    Run &operator=(const Run &) = delete;
+
     void read(const HostBuffer &pixels) { copyPixels(piece(pixels.sizeX), pixels); }
     void write(const HostBuffer &pixels, Conversion conversion) { copyPixels(pixels, piece(pixels.sizeX), conversion); }
 
 private:
-    HostBuffer piece(std::int32_t length)
+    const HostBuffer &piece(std::int32_t length)
     {
-        HostBuffer result;
-        result.address = reinterpret_cast<std::byte *>(numbers.data());
-        result.sizeX = length;
-        result.sizeY = 1;
-        result.type = PixelTypeOf<T>;
-        return result;
+        setLength(piece_, length);
+        return piece_;
     }
+
+    HostBuffer piece_;
 };
 
 template <class T>
@@ -51,7 +66,7 @@ struct MovingRun {
         if (isBinary(band.type))
             return run = band.part(x, y, length, 1);
         run.address = band.address + y * band.pitchBytes + std::ptrdiff_t{x} * (band.depth() / 8);
-        run.sizeX = length;
+        setLength(run, length);
         return run;
     }
 };

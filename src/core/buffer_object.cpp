@@ -4,8 +4,25 @@
 #include "core/test_controls.h"
 
 #include <cstdlib>
+#include <memory>
+
+#include <sys/mman.h>
 
 namespace pelx {
+
+namespace {
+
+// Where memory covers whole pages of 2 MB, they spare the processor much looking up of addresses: floods, which jump
+// about, take half the time. The memory isn't aligned to them: rows of several images would then compete for the same
+// places in the cache.
+void useLargePages(void *memory, std::size_t bytes)
+{
+    constexpr std::size_t page = 2 << 20;
+    if (std::align(page, page, memory, bytes) != nullptr)
+        madvise(memory, bytes / page * page, MADV_HUGEPAGE);
+}
+
+} // namespace
 
 std::shared_ptr<std::byte> allocatePixels(std::size_t bytes)
 {
@@ -18,6 +35,7 @@ std::shared_ptr<std::byte> allocatePixels(std::size_t bytes)
         throw std::bad_alloc();
     const auto misalignment = reinterpret_cast<std::uintptr_t>(block.get()) % alignment;
     std::byte *const aligned = block.get() + (misalignment == 0 ? 0 : alignment - misalignment);
+    useLargePages(aligned, bytes);
     return {std::move(block), aligned};
 }
 

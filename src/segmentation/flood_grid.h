@@ -8,23 +8,13 @@
 #include <array>
 #include <memory>
 
-#include <sys/mman.h>
-
 namespace pelx::pim {
 
 // Zeroed memory for so many elements; what isn't touched takes hardly any. Throws std::bad_alloc.
 template <class T>
 class WorkArray {
 public:
-    explicit WorkArray(std::int32_t count) : memory_(allocatePixels(static_cast<std::size_t>(count) * sizeof(T)))
-    {
-        // Floods jump about in it: with large pages they take half the time.
-        constexpr std::size_t page = 2 << 20;
-        void *start = data();
-        std::size_t bytes = static_cast<std::size_t>(count) * sizeof(T);
-        if (std::align(page, page, start, bytes) != nullptr)
-            madvise(start, bytes / page * page, MADV_HUGEPAGE);
-    }
+    explicit WorkArray(std::int32_t count) : memory_(allocatePixels(static_cast<std::size_t>(count) * sizeof(T))) {}
     WorkArray(WorkArray &&) = default; // and no copies, which would share the memory
 
     T *data() const { return reinterpret_cast<T *>(memory_.get()); }
