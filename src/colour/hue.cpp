@@ -27,7 +27,7 @@ struct Scale {
         perTurn = 1 / turn;
     }
 
-    static float cut(float fraction) { return fraction > 0 ? fraction < 1 ? fraction : 1 : 0; } // NaN is 0
+    static float cut(float fraction) { return std::min(1.0f, std::max(0.0f, fraction)); } // NaN is 0
     float fraction(float pixel) const { return cut(pixel * perPixel); }
     float turns(float pixel) const { return cut(pixel * perTurn); }
 
@@ -80,7 +80,7 @@ void HslToRgb(const HostBuffer &destination, const HostBuffer &source, const Val
                 // Each colour is brightest around its own third of the circle.
                 const auto colour = [=](float start) {
                     const float place = start + twelfths, k = place < 12 ? place : place - 12;
-                    return to.pixel(lightness - reach * std::max(std::min(std::min(k - 3, 9 - k), 1.0f), -1.0f));
+                    return to.pixel(lightness - reach * std::max(std::min(3 - std::fabs(k - 6), 1.0f), -1.0f));
                 };
                 results[0].numbers[x] = colour(0);
                 results[1].numbers[x] = colour(8);
