@@ -67,7 +67,12 @@ constexpr T toPixel(Result result)
         constexpr auto wholeNumbers = static_cast<Number>(Bits{3} << (std::numeric_limits<Number>::digits - 2));
         constexpr Number lowest = Limits::lowest(), highest = Limits::max();
         const Number number = result;
-        const Number clamped = number > highest ? highest : number < lowest ? lowest : number == number ? number : 0;
+        // NaN becomes 0, the lowest number of unsigned types.
+        const Number clamped = std::is_unsigned_v<T> ? number > lowest ? number < highest ? number : highest : lowest
+                               : number > highest    ? highest
+                               : number < lowest     ? lowest
+                               : number == number    ? number
+                                                     : 0;
         return static_cast<T>(std::bit_cast<Bits>(clamped + wholeNumbers));
     } else if constexpr (std::is_floating_point_v<Result> && conversion == Conversion::Clamp) {
         // Written so that NaN passes both comparisons: a float pixel keeps it, an integer pixel becomes 0.
