@@ -101,21 +101,12 @@ void DispatchConvert(const HostBuffer &destination, const HostBuffer &source, co
         convertRuns<Pixel, Result>(
             destination, source, storing, 0, weights.count,
             [&](const ThreeBands<Pixel> &pixels, ThreeRuns<Result> &results, std::int32_t length) {
-                const Pixel *const a = pixels[0], *const b = pixels[1], *const c = pixels[2];
-                const auto first = formulaOf(weights.rows[0]);
-                Result *const r0 = results[0].numbers.data();
-                if (weights.count == 1) {
+                for (std::size_t row = 0; row < static_cast<std::size_t>(weights.count); ++row) {
+                    const auto formula = formulaOf(weights.rows[row]);
+                    const Pixel *const a = pixels[0], *const b = pixels[1], *const c = pixels[2];
+                    Result *const result = results[row].numbers.data();
                     for (std::int32_t x = 0; x < length; ++x)
-                        r0[x] = first(a[x], b[x], c[x]);
-                    return;
-                }
-                const auto second = formulaOf(weights.rows[1]), third = formulaOf(weights.rows[2]);
-                Result *const r1 = results[1].numbers.data(), *const r2 = results[2].numbers.data();
-                for (std::int32_t x = 0; x < length; ++x) {
-                    const Pixel pa = a[x], pb = b[x], pc = c[x];
-                    r0[x] = first(pa, pb, pc);
-                    r1[x] = second(pa, pb, pc);
-                    r2[x] = third(pa, pb, pc);
+                        result[x] = formula(a[x], b[x], c[x]);
                 }
             });
     };
