@@ -169,7 +169,60 @@ void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typen
     }
 }
 
-// Between the nearest 2 x 2 pixels. Weights are integers, or doubles.
+// The cells between 2 x 2 pixels in which positions lie, named by their left upper pixels, and the positions inside
+// them. Weights are integers, or doubles.
+template <class Weight>
+void findCells(Places &places, Values<Weight> &across, Values<Weight> &down, const FixedPositions &at,
+               std::int32_t count, const Area &cells)
+{
+    const auto weight = [&](std::int32_t position) -> Weight {
+        if constexpr (std::is_integral_v<Weight>)
+            return at.weight(position);
+        else
+            return at.fraction(position);
+    };
+    for (std::int32_t i = 0; i < count; ++i) {
+        places.x[i] = at.cell(at.x[i]);
+        places.y[i] = at.cell(at.y[i]);
+        across[i] = weight(at.x[i]);
+        down[i] = weight(at.y[i]);
+    }
+    places.keepInside(count, cells);
+}
+
+template <class Weight>
+void findCells(Places &places, Values<Weight> &across, Values<Weight> &down, const RealPositions &at,
+               std::int32_t count, const Area &cells)
+{
+    // Here positions are moved into the area before they become integers, which hold them then.
+    const double left = cells.left, top = cells.top, right = cells.right + 1.0, bottom = cells.bottom + 1.0;
+    const auto isInside = [=](double x, double y) { return (x >= left) & (x < right) & (y >= top) & (y < bottom); };
+    std::int64_t outside = 0;
+    for (std::int32_t i = 0; i < count; ++i)
+        outside |= !isInside(at.x[i], at.y[i]);
+    places.allInside = outside == 0;
+    Values<double> movedX, movedY;
+    for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
+        places.inside[i] = isInside(at.x[i], at.y[i]);
+        movedX[i] = places.inside[i] ? at.x[i] : left;
+        movedY[i] = places.inside[i] ? at.y[i] : top;
+    }
+    const auto split = [count](const double *positions, std::int32_t *whole, Weight *weights) {
+        for (std::int32_t i = 0; i < count; ++i) {
+            const double truncated = static_cast<std::int32_t>(positions[i]);
+            const double below = truncated - (positions[i] < truncated ? 1.0 : 0.0), fraction = positions[i] - below;
+            whole[i] = static_cast<std::int32_t>(below);
+            if constexpr (std::is_integral_v<Weight>)
+                weights[i] = static_cast<std::int32_t>(fraction * (1 << RealPositions::weightBits) + 0.5);
+            else
+                weights[i] = fraction;
+        }
+    };
+    split(places.allInside ? at.x : movedX.data(), places.x.data(), across.data());
+    split(places.allInside ? at.y : movedY.data(), places.y.data(), down.data());
+}
+
+// Between the nearest 2 x 2 pixels.
 template <class Weight, class Positions>
 void sampleBetween(const HostBuffer &source, const HostBuffer &run, const Positions &at)
 {
@@ -177,18 +230,7 @@ void sampleBetween(const HostBuffer &source, const HostBuffer &run, const Positi
     const std::int32_t count = run.sizeX;
     Places places;
     Values<Weight> across, down;
-    for (std::int32_t i = 0; i < count; ++i) {
-        places.x[i] = at.cell(at.x[i]);
-        places.y[i] = at.cell(at.y[i]);
-        if constexpr (std::is_integral_v<Weight>) {
-            across[i] = at.weight(at.x[i]);
-            down[i] = at.weight(at.y[i]);
-        } else {
-            across[i] = at.fraction(at.x[i]);
-            down[i] = at.fraction(at.y[i]);
-        }
-    }
-    places.keepInside(count, {area.left, area.top, area.right - 1, area.bottom - 1});
+    findCells(places, across, down, at, count, {area.left, area.top, area.right - 1, area.bottom - 1});
     visitPixelType(source.type, [&]<class T> {
         if constexpr (sizeof(T) < 4 || std::is_floating_point_v<Weight>) {
             Values<typename Pair<T>::Both> top, bottom;
