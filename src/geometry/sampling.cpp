@@ -62,9 +62,9 @@ const T *pixelAt(const HostBuffer &source, std::ptrdiff_t x, std::ptrdiff_t y)
     return reinterpret_cast<const T *>(source.address + y * source.pitchBytes) + x;
 }
 
-// What stands at those places, as T: a pixel, or two neighbours at once; with several values that in the rows below,
-// too.
-template <class Pixel, class... T>
+// What stands at those places, as `Read`: a pixel, or several neighbours at once; with several values that in the rows
+// below, too.
+template <class Pixel, class Read, class... T>
 void fetch(const HostBuffer &source, const Places &places, std::int32_t count, Values<T> &...values)
 {
     Values<std::ptrdiff_t> offsets;
@@ -75,7 +75,13 @@ void fetch(const HostBuffer &source, const Places &places, std::int32_t count, V
 #pragma GCC unroll 8
     for (std::int32_t i = 0; i < count; ++i) {
         const std::byte *pixel = first + offsets[i];
-        ((std::memcpy(&values[i], pixel, sizeof(T)), pixel += pitch), ...);
+        const auto read = [&pixel, pitch](auto &value) {
+            Read pixels;
+            std::memcpy(&pixels, pixel, sizeof(Read));
+            value = pixels;
+            pixel += pitch;
+        };
+        (read(values[i]), ...);
     }
 }
 
@@ -112,21 +118,25 @@ void findNearest(Places &places, const Positions &at, std::int32_t count, const 
     places.keepInside(count, area);
 }
 
-// Two neighbours of a row, as one integer.
+// Two neighbours of a row, as one integer. Those of 8 bits, and results of up to 16, are kept in 32: loops over numbers
+// of one width are faster.
 template <class T>
 struct Pair {
     using Bits = std::conditional_t<sizeof(T) == 1, std::uint8_t,
                                     std::conditional_t<sizeof(T) == 2, std::uint16_t, std::uint32_t>>;
-    using Both = std::conditional_t<sizeof(T) == 1, std::uint16_t,
+    using Read = std::conditional_t<sizeof(T) == 1, std::uint16_t,
                                     std::conditional_t<sizeof(T) == 2, std::uint32_t, std::uint64_t>>;
+    using Both = std::conditional_t<sizeof(T) == 4, std::uint64_t, std::uint32_t>;
+    using Result = std::conditional_t<sizeof(T) == 4, T, std::int32_t>;
 
     static T left(Both both) { return std::bit_cast<T>(static_cast<Bits>(both)); }
     static T right(Both both) { return std::bit_cast<T>(static_cast<Bits>(both >> (8 * sizeof(T)))); }
 };
 
 template <class T>
-void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typename Pair<T>::Both> &bottom,
-           Values<std::int32_t> &across, Values<std::int32_t> &down, int bits, std::int32_t count)
+void blend(Values<typename Pair<T>::Result> &results, Values<typename Pair<T>::Both> &top,
+           Values<typename Pair<T>::Both> &bottom, Values<std::int32_t> &across, Values<std::int32_t> &down, int bits,
+           std::int32_t count)
 {
     const std::int32_t one = 1 << bits, half = one >> 1;
     for (std::int32_t i = 0; i < count; ++i) {
@@ -151,8 +161,9 @@ T rounded(double value)
 }
 
 template <class T>
-void blend(Values<T> &results, Values<typename Pair<T>::Both> &top, Values<typename Pair<T>::Both> &bottom,
-           Values<double> &across, Values<double> &down, int, std::int32_t count)
+void blend(Values<typename Pair<T>::Result> &results, Values<typename Pair<T>::Both> &top,
+           Values<typename Pair<T>::Both> &bottom, Values<double> &across, Values<double> &down, int,
+           std::int32_t count)
 {
     for (std::int32_t i = 0; i < count; ++i) {
         const double bottomRight = across[i] * down[i];
@@ -234,8 +245,8 @@ void sampleBetween(const HostBuffer &source, const HostBuffer &run, const Positi
     visitPixelType(source.type, [&]<class T> {
         if constexpr (sizeof(T) < 4 || std::is_floating_point_v<Weight>) {
             Values<typename Pair<T>::Both> top, bottom;
-            Values<T> results;
-            fetch<T>(source, places, count, top, bottom);
+            Values<typename Pair<T>::Result> results;
+            fetch<T, typename Pair<T>::Read>(source, places, count, top, bottom);
             blend<T>(results, top, bottom, across, down, at.weightBits, count);
             for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
                 const std::int32_t x = at.nearest(at.x[i]), y = at.nearest(at.y[i]);
@@ -282,7 +293,7 @@ void convolve(Values<double> &results, const HostBuffer &image, Values<double> &
     if (!whole.empty()) {
         blocks.keepInside(count, whole);
         std::array<Values<std::array<T, 4>>, 4> rows;
-        fetch<T>(image, blocks, count, rows[0], rows[1], rows[2], rows[3]);
+        fetch<T, std::array<T, 4>>(image, blocks, count, rows[0], rows[1], rows[2], rows[3]);
         results.fill(0);
         for (int row = 0; row < 4; ++row)
             for (std::int32_t i = 0; i < count; ++i) {
@@ -330,7 +341,7 @@ void Sampler::nearest(const HostBuffer &run, const Positions &at) const
     findNearest(places, at, run.sizeX, Area::of(source_));
     visitPixelType(source_.type, [&]<class T> {
         Values<T> results;
-        fetch<T>(source_, places, run.sizeX, results);
+        fetch<T, T>(source_, places, run.sizeX, results);
         store(run, results, places, ownValues<T>);
     });
 }
