@@ -3,11 +3,14 @@
 
 namespace pelx {
 
-// The weight of a pixel at a distance from 0 to 2; the four weights of a position add up to 1.
+// The weight of a pixel at a distance of at most 1, and at one from 1 to 2; at 1 both are 0. The four weights of a
+// position add up to 1.
+constexpr double cubicWeightNear(double distance) { return (distance - 2) * distance * distance + 1; }
+constexpr double cubicWeightFar(double distance) { return 4 - ((distance - 5) * distance + 8) * distance; }
+
 constexpr double cubicWeight(double distance)
 {
-    const double d = distance;
-    return d <= 1 ? (d - 2) * d * d + 1 : 4 - ((d - 5) * d + 8) * d;
+    return distance <= 1 ? cubicWeightNear(distance) : cubicWeightFar(distance);
 }
 
 } // namespace pelx

@@ -63,14 +63,14 @@ const T *pixelAt(const HostBuffer &source, std::ptrdiff_t x, std::ptrdiff_t y)
 }
 
 // What stands at those places, as `Read`: a pixel, or several neighbours at once; with several values that in the rows
-// below, too.
-template <class Pixel, class Read, class... T>
-void fetch(const HostBuffer &source, const Places &places, std::int32_t count, Values<T> &...values)
+// below, too. `Offset` holds the distances in bytes.
+template <class Pixel, class Read, class Offset, class... T>
+void fetchAt(const HostBuffer &source, const Places &places, std::int32_t count, Values<T> &...values)
 {
-    Values<std::ptrdiff_t> offsets;
+    Values<Offset> offsets;
     const std::ptrdiff_t pitch = source.pitchBytes;
     for (std::int32_t i = 0; i < count; ++i)
-        offsets[i] = places.y[i] * pitch + places.x[i] * std::ptrdiff_t{sizeof(Pixel)};
+        offsets[i] = places.y[i] * static_cast<Offset>(pitch) + places.x[i] * static_cast<Offset>(sizeof(Pixel));
     const std::byte *const first = source.address;
 #pragma GCC unroll 8
     for (std::int32_t i = 0; i < count; ++i) {
@@ -83,6 +83,17 @@ void fetch(const HostBuffer &source, const Places &places, std::int32_t count, V
         };
         (read(values[i]), ...);
     }
+}
+
+template <class Pixel, class Read, class... T>
+void fetch(const HostBuffer &source, const Places &places, std::int32_t count, Values<T> &...values)
+{
+    // 64-bit products have no vector instruction; most images don't need them.
+    const std::ptrdiff_t rows = std::ptrdiff_t{source.sizeY} + source.around.down();
+    if (rows * source.pitchBytes <= std::numeric_limits<std::int32_t>::max())
+        fetchAt<Pixel, Read, std::int32_t>(source, places, count, values...);
+    else
+        fetchAt<Pixel, Read, std::ptrdiff_t>(source, places, count, values...);
 }
 
 // Brings values home, but for those that aren't inside.
@@ -283,24 +294,40 @@ void convolve(Values<double> &results, const HostBuffer &image, Values<double> &
         blocks.y[i] = roundUp(y[i] - 2);
     }
     std::array<Values<double>, 4> across, down;
-    for (int k = 0; k < 4; ++k)
+    const auto weigh = [&](int k, auto weight) {
         for (std::int32_t i = 0; i < count; ++i) {
-            across[k][i] = cubicWeight(std::fabs(x[i] - (blocks.x[i] + k)));
-            down[k][i] = cubicWeight(std::fabs(y[i] - (blocks.y[i] + k)));
+            across[k][i] = weight(std::fabs(x[i] - (blocks.x[i] + k)));
+            down[k][i] = weight(std::fabs(y[i] - (blocks.y[i] + k)));
         }
+    };
+    for (const int k : {0, 3})
+        weigh(k, cubicWeightFar);
+    for (const int k : {1, 2})
+        weigh(k, cubicWeightNear);
 
+    // Four neighbours of a row. Those of 8 bits come as one integer, from which shifts take them: the compiler would
+    // rearrange bytes at length.
+    using Four = std::conditional_t<sizeof(T) == 1, std::uint32_t, std::array<T, 4>>;
+    const auto pixelOf = [](const Four &pixels, int k) {
+        if constexpr (sizeof(T) == 1)
+            return static_cast<std::conditional_t<std::is_signed_v<T>, std::int32_t, std::uint32_t>>(pixels
+                                                                                                     << (24 - 8 * k)) >>
+                   24;
+        else
+            return pixels[k];
+    };
     const Area whole{0, 0, lastX - 3, lastY - 3};
     if (!whole.empty()) {
         blocks.keepInside(count, whole);
-        std::array<Values<std::array<T, 4>>, 4> rows;
-        fetch<T, std::array<T, 4>>(image, blocks, count, rows[0], rows[1], rows[2], rows[3]);
+        std::array<Values<Four>, 4> rows;
+        fetch<T, Four>(image, blocks, count, rows[0], rows[1], rows[2], rows[3]);
         results.fill(0);
         for (int row = 0; row < 4; ++row)
             for (std::int32_t i = 0; i < count; ++i) {
-                const std::array<T, 4> &pixels = rows[row][i];
+                const Four pixels = rows[row][i];
                 double sum = results[i];
                 for (int k = 0; k < 4; ++k)
-                    sum += across[k][i] * static_cast<double>(pixels[k]) * down[row][i];
+                    sum += across[k][i] * static_cast<double>(pixelOf(pixels, k)) * down[row][i];
                 results[i] = sum;
             }
     }
