@@ -31,7 +31,7 @@ struct Area {
 // Whole columns and rows, and which of them lie in an area.
 struct Places {
     Values<std::int32_t> x, y;
-    Values<bool> inside;
+    Values<std::int32_t> inside; // 0 or 1, as wide as the others
     bool allInside;
 
     // Those outside are remembered, and moved into the area, so that the loops need no exceptions.
@@ -48,12 +48,14 @@ struct Places {
         allInside = static_cast<std::int32_t>(outside) >= 0;
         if (allInside)
             return;
+        const auto [left, top, right, bottom] = area; // a copy, which no place overwrites
         for (std::int32_t i = 0; i < count; ++i) {
-            inside[i] = x[i] >= area.left && x[i] <= area.right && y[i] >= area.top && y[i] <= area.bottom;
-            x[i] = inside[i] ? x[i] : area.left;
-            y[i] = inside[i] ? y[i] : area.top;
+            inside[i] = (x[i] >= left) & (x[i] <= right) & (y[i] >= top) & (y[i] <= bottom);
+            x[i] = inside[i] != 0 ? x[i] : left;
+            y[i] = inside[i] != 0 ? y[i] : top;
         }
     }
+    bool has(std::int32_t i) const { return allInside || inside[i] != 0; }
 };
 
 template <class T>
@@ -108,7 +110,7 @@ void store(const HostBuffer &run, const Values<T> &values, const Places &places,
     if (places.allInside)
         return copyPixels(run, results, conversion);
     for (std::int32_t first = 0, end; first < run.sizeX; first = end + 1) {
-        for (end = first; end < run.sizeX && places.inside[end]; ++end)
+        for (end = first; end < run.sizeX && places.inside[end] != 0; ++end)
             ;
         if (end > first)
             copyPixels(run.part(first, 0, end - first, 1), results.part(first, 0, end - first, 1), conversion);
@@ -226,8 +228,8 @@ void findCells(Places &places, Values<Weight> &across, Values<Weight> &down, con
     Values<double> movedX, movedY;
     for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
         places.inside[i] = isInside(at.x[i], at.y[i]);
-        movedX[i] = places.inside[i] ? at.x[i] : left;
-        movedY[i] = places.inside[i] ? at.y[i] : top;
+        movedX[i] = places.inside[i] != 0 ? at.x[i] : left;
+        movedY[i] = places.inside[i] != 0 ? at.y[i] : top;
     }
     const auto split = [count](const double *positions, std::int32_t *whole, Weight *weights) {
         for (std::int32_t i = 0; i < count; ++i) {
@@ -259,12 +261,14 @@ void sampleBetween(const HostBuffer &source, const HostBuffer &run, const Positi
             Values<typename Pair<T>::Result> results;
             fetch<T, typename Pair<T>::Read>(source, places, count, top, bottom);
             blend<T>(results, top, bottom, across, down, at.weightBits, count);
-            for (std::int32_t i = 0; i < count && !places.allInside; ++i) {
-                const std::int32_t x = at.nearest(at.x[i]), y = at.nearest(at.y[i]);
-                if (!places.inside[i] && x >= area.left && x <= area.right && y >= area.top && y <= area.bottom) {
-                    results[i] = *pixelAt<T>(source, x, y);
-                    places.inside[i] = true;
-                }
+            if (!places.allInside) {
+                Places nearest;
+                findNearest(nearest, at, count, area);
+                for (std::int32_t i = 0; i < count; ++i)
+                    if (places.inside[i] == 0 && nearest.has(i)) {
+                        results[i] = *pixelAt<T>(source, nearest.x[i], nearest.y[i]);
+                        places.inside[i] = 1;
+                    }
             }
             store(run, results, places, ownValues<T>);
         }
@@ -334,8 +338,7 @@ void convolve(Values<double> &results, const HostBuffer &image, Values<double> &
     // A position on a pixel takes nothing from its neighbours, not even a NaN.
     const auto isWhole = [](double position) { return position == static_cast<std::int32_t>(position); };
     for (std::int32_t i = 0; i < count; ++i)
-        if (whole.empty() || !(blocks.allInside || blocks.inside[i]) ||
-            (std::is_floating_point_v<T> && isWhole(x[i]) && isWhole(y[i])))
+        if (whole.empty() || !blocks.has(i) || (std::is_floating_point_v<T> && isWhole(x[i]) && isWhole(y[i])))
             results[i] = static_cast<double>(
                 *pixelAt<T>(image, static_cast<std::int32_t>(x[i] + 0.5), static_cast<std::int32_t>(y[i] + 0.5)));
 }
@@ -401,7 +404,7 @@ void Sampler::bicubic(const HostBuffer &run, const Positions &at) const
     };
     Values<double> x, y, values;
     for (std::int32_t i = 0; i < run.sizeX; ++i) {
-        const bool inside = places.allInside || places.inside[i];
+        const bool inside = places.has(i);
         x[i] = inside ? snap(at.real(at.x[i]) - area.left) : 0;
         y[i] = inside ? snap(at.real(at.y[i]) - area.top) : 0;
     }
