@@ -26,13 +26,14 @@ inline CoreIdentifier randomImage(std::uint32_t type = CORE_UNSIGNED_8, std::int
     return image;
 }
 
-// The shortest of repeated runs, in seconds.
+// The shortest of repeated runs, in seconds; never of the first one alone, for which memory is new.
 template <class Work>
 double shortest(Work work)
 {
     using Clock = std::chrono::steady_clock;
     double best = 1e9;
-    for (const auto end = Clock::now() + std::chrono::milliseconds(200); Clock::now() < end;) {
+    int runs = 0;
+    for (const auto end = Clock::now() + std::chrono::milliseconds(200); runs < 3 || Clock::now() < end; ++runs) {
         const auto start = Clock::now();
         work();
         best = std::min(best, std::chrono::duration<double>(Clock::now() - start).count());
