@@ -79,8 +79,9 @@ void HslToRgb(const HostBuffer &destination, const HostBuffer &source, const Val
                 const float reach = from.fraction(saturations[x]) * std::min(lightness, 1 - lightness);
                 // Each colour is brightest around its own third of the circle.
                 const auto colour = [=](float start) {
-                    const float place = start + twelfths, k = place < 12 ? place : place - 12;
-                    return to.pixel(lightness - reach * std::max(std::min(3 - std::fabs(k - 6), 1.0f), -1.0f));
+                    const float place = start + twelfths, opposite = place < 12 ? 6 : 18;
+                    const float nearness = 3 - std::fabs(place - opposite);
+                    return to.pixel(lightness - reach * std::max(std::min(nearness, 1.0f), -1.0f));
                 };
                 results[0].numbers[x] = colour(0);
                 results[1].numbers[x] = colour(8);

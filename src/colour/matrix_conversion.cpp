@@ -112,11 +112,16 @@ void DispatchConvert(const HostBuffer &destination, const HostBuffer &source, co
     };
     // Results of integers come as signed ones with the same bits.
     const auto convertIntegers = [&](auto formulaOf) {
-        const auto as = [&]<class Pixel> {
+        const auto as = [&]<class Pixel, class Number> {
             convert.template operator()<Pixel, std::int32_t>(
-                Conversion::Wrap, [&](const Weights::Row &row) { return formulaOf.template operator()<Pixel>(row); });
+                Conversion::Wrap, [&](const Weights::Row &row) { return formulaOf.template operator()<Number>(row); });
         };
-        isSigned(source.type) ? as.template operator()<std::int32_t>() : as.template operator()<std::uint32_t>();
+        if (source.type == PixelType::U16)
+            as.template operator()<std::uint16_t, std::uint32_t>();
+        else if (isSigned(source.type))
+            as.template operator()<std::int32_t, std::int32_t>();
+        else
+            as.template operator()<std::uint32_t, std::uint32_t>();
     };
 
     switch (weights.lanes) {

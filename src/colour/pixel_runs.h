@@ -11,8 +11,8 @@
 
 namespace pelx::pim {
 
-// Its lengths are written only where they change: the processor waits when it has to read together what was just written
-// apart.
+// A length is written only where it changes: the processor waits when it has to read at once what was just written in
+// parts.
 inline void setLength(HostBuffer &run, std::int32_t length)
 {
     if (run.sizeX != length)
@@ -81,18 +81,23 @@ void convertRuns(const HostBuffer &destination, const HostBuffer &source, Conver
     ThreeRuns<In> pixels;
     ThreeRuns<Out> results;
     ThreeBands<In> bands;
-    for (std::size_t band = 0; band < 3; ++band)
-        bands[band] = pixels[source.bands < 3 ? 0 : band].numbers.data();
     std::vector<MovingRun> from, to;
     for (std::int32_t band = 0; band < (source.bands < 3 ? 1 : 3); ++band)
         from.emplace_back(source.band(band));
     for (std::int32_t band = 0; band < std::min(count, destination.bands); ++band)
         to.emplace_back(destination.band(band));
+    const bool asTheyAre = source.type == PixelTypeOf<In>;
     for (std::int32_t y = 0; y < destination.sizeY; ++y)
         for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
             const std::int32_t length = std::min(longest, destination.sizeX - x);
-            for (std::size_t band = 0; band < from.size(); ++band)
-                pixels[band].read(from[band].at(x, y, length));
+            for (std::size_t band = 0; band < from.size(); ++band) {
+                const HostBuffer &run = from[band].at(x, y, length);
+                if (!asTheyAre)
+                    pixels[band].read(run);
+                bands[band] = asTheyAre ? reinterpret_cast<const In *>(run.address) : pixels[band].numbers.data();
+            }
+            if (from.size() == 1)
+                bands[1] = bands[2] = bands[0];
             compute(bands, results, length);
             for (std::size_t band = 0; band < to.size(); ++band)
                 results[static_cast<std::size_t>(first) + band].write(to[band].at(x, y, length), storing);
