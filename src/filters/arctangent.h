@@ -25,9 +25,14 @@ inline double angleOf(double x, double y)
     const double ax = std::fabs(x), ay = std::fabs(y);
     const double small = ax < ay ? ax : ay, large = ax < ay ? ay : ax; // both come out as no number if one is none
     const double t = small / std::max(large, std::numeric_limits<double>::min()), square = t * t;
-    double sum = c[std::size(c) - 1];
-    for (int k = std::size(c) - 2; k >= 0; --k)
-        sum = sum * square + c[k];
+    // Even and odd terms apart: the processor works on both at once.
+    const double fourth = square * square;
+    double even = c[12], odd = c[11];
+    for (int k = 10; k > 0; k -= 2) {
+        even = even * fourth + c[k];
+        odd = odd * fourth + c[k - 1];
+    }
+    const double sum = even * fourth + c[0] + odd * square;
     // It is added to the nearest axis or subtracted from it: the sign as a bit takes the compiler half the time.
     constexpr std::uint64_t signBit = std::uint64_t{1} << 63;
     const auto bitsOf = [](double value) { return std::bit_cast<std::uint64_t>(value); };
