@@ -118,9 +118,11 @@ void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::s
 
     constexpr std::size_t ahead = 12; // far enough for memory to answer
     for (std::size_t index = 0; index < order.size(); ++index) {
-        if (index + ahead < order.size())
+        if (index + ahead < order.size()) {
+            __builtin_prefetch(&levels[order[index + ahead]]);
             for (const std::int32_t row : {-grid.stride, 0, grid.stride})
                 __builtin_prefetch(&links[order[index + ahead] + row], 1);
+        }
         const std::int32_t position = order[index];
         const T level = levels[position];
         links[position] = -1;

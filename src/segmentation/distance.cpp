@@ -42,7 +42,7 @@ using Length =
 template <class D>
 class DistanceRows {
     using L = Length<D>;
-    static constexpr std::int32_t Block = 32;
+    static constexpr std::int32_t Block = 64;
     static constexpr L largest = static_cast<L>(Largest<D>);
 
 public:
@@ -81,8 +81,8 @@ public:
 private:
     static L further(L length, int step)
     {
-        const L reach = static_cast<L>(largest - static_cast<L>(step));
-        return static_cast<L>(std::min(length, reach) + static_cast<L>(step));
+        const L way = std::min(static_cast<L>(step), largest);
+        return static_cast<L>(std::min(length, static_cast<L>(largest - way)) + way);
     }
 
     static void takeFromBeside(L *to, const L *own, const L *beside, std::int32_t count, const Metric &metric)

@@ -185,7 +185,7 @@ void LevelFlood::startFromSeeds(const WordGrid &marker)
 
 void LevelFlood::run(std::int32_t variation)
 {
-    const LevelLists minima = variation > 0 ? findMinima() : LevelLists({});
+    std::optional<LevelLists> minima; // found late, among the few pixels that no marker has reached until then
     const auto levels = static_cast<std::int32_t>(queues_.begins.size());
     const std::int32_t end = (control_ & PIM_WATERSHED_SKIP_LAST) != 0 ? levels - 1 : levels;
     for (std::int32_t level = 0; level < end; ++level) {
@@ -200,7 +200,9 @@ void LevelFlood::run(std::int32_t variation)
         // A minimum that no basin has reached so many levels higher becomes one itself.
         if (variation <= 0 || level - variation + 1 < 0)
             continue;
-        for (const std::int32_t position : minima[level - variation + 1])
+        if (!minima)
+            minima.emplace(findMinima());
+        for (const std::int32_t position : (*minima)[level - variation + 1])
             if (labels_.words[position] == 0) {
                 reachedCount_ = 0;
                 reach(position, nextLabel());
