@@ -5,10 +5,12 @@
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
 #include "core/pixel_loop.h"
+#include "core/work_array.h"
 #include "morphology/blob_module.h"
 #include "pelxim/pelxim.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <numeric>
 #include <span>
@@ -56,30 +58,31 @@ std::uint32_t rankOf(T level)
 
 // The positions of all pixels, the highest levels first for an opening, the lowest for a closing.
 template <class T>
-std::vector<std::int32_t> positionsByLevel(const BorderedGrid &grid, const T *levels, bool opening)
+WorkArray<std::int32_t> positionsByLevel(const BorderedGrid &grid, const T *levels, bool opening)
 {
     const auto forEachPixel = [&](auto visit) {
         for (std::int32_t y = 0; y < grid.sizeY; ++y)
             for (std::int32_t position = grid.at(0, y); position < grid.at(grid.sizeX, y); ++position)
                 visit(position, opening ? ~rankOf(levels[position]) : rankOf(levels[position]));
     };
-    std::vector<std::int32_t> order(static_cast<std::size_t>(grid.sizeX) * static_cast<std::size_t>(grid.sizeY));
+    const std::int32_t count = grid.sizeX * grid.sizeY;
+    WorkArray<std::int32_t> order(count);
     if constexpr (sizeof(T) < 4) {
         constexpr std::uint32_t highest = std::numeric_limits<std::make_unsigned_t<T>>::max();
         std::vector<std::int32_t> next(highest + 2);
         forEachPixel([&](std::int32_t, std::uint32_t rank) { ++next[(rank & highest) + 1]; });
         std::partial_sum(next.begin(), next.end(), next.begin());
         forEachPixel([&](std::int32_t position, std::uint32_t rank) {
-            order[static_cast<std::size_t>(next[rank & highest]++)] = position;
+            order[next[rank & highest]++] = position;
         });
     } else {
         std::vector<std::uint64_t> ranked;
-        ranked.reserve(order.size());
+        ranked.reserve(static_cast<std::size_t>(count));
         forEachPixel([&](std::int32_t position, std::uint32_t rank) {
             ranked.push_back(std::uint64_t{rank} << 32 | static_cast<std::uint32_t>(position));
         });
         std::ranges::sort(ranked);
-        std::ranges::transform(ranked, order.begin(),
+        std::ranges::transform(ranked, order.data(),
                                [](std::uint64_t pixel) { return static_cast<std::int32_t>(pixel); });
     }
     return order;
@@ -106,10 +109,9 @@ template <class T>
 void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::span<const std::int32_t> neighbours,
                   bool opening)
 {
-    const std::vector<std::int32_t> order = positionsByLevel(grid, levels, opening);
-    const std::shared_ptr<std::byte> memory =
-        allocatePixels(static_cast<std::size_t>(grid.positions()) * sizeof(std::int32_t));
-    const Links links = reinterpret_cast<Links>(memory.get());
+    const WorkArray<std::int32_t> positions = positionsByLevel(grid, levels, opening), memory(grid.positions());
+    const std::span<const std::int32_t> order(positions.data(), static_cast<std::size_t>(grid.sizeX * grid.sizeY));
+    const Links links = memory.data();
     const auto unite = [=](std::int32_t root, std::int32_t under) {
         links[root] =
             static_cast<std::int32_t>(std::max<std::int64_t>(std::int64_t{links[root]} + links[under], -area));
@@ -127,10 +129,15 @@ void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::s
         const T level = levels[position];
         links[position] = -1;
         std::int32_t own = position; // the root of its region
+        // Which neighbours are there is hard to foresee, so that a list without branches is faster than a test of each.
+        std::array<std::int32_t, 8> reached;
+        std::size_t count = 0;
         for (const std::int32_t neighbour : neighbours) {
-            if (links[position + neighbour] == 0)
-                continue;
-            const std::int32_t root = rootOf(links, position + neighbour);
+            reached[count] = position + neighbour;
+            count += links[position + neighbour] != 0;
+        }
+        for (const std::int32_t neighbour : std::span(reached).first(count)) {
+            const std::int32_t root = rootOf(links, neighbour);
             if (root == own)
                 continue;
             if (links[root] > -area) {

@@ -2,27 +2,12 @@
 #pragma once
 
 #include "core/bordered_grid.h"
-#include "core/buffer_object.h"
+#include "core/work_array.h"
 
 #include <algorithm>
 #include <array>
-#include <memory>
 
 namespace pelx::pim {
-
-// Zeroed memory for so many elements; what isn't touched takes hardly any. Throws std::bad_alloc.
-template <class T>
-class WorkArray {
-public:
-    explicit WorkArray(std::int32_t count) : memory_(allocatePixels(static_cast<std::size_t>(count) * sizeof(T))) {}
-    WorkArray(WorkArray &&) = default; // and no copies, which would share the memory
-
-    T *data() const { return reinterpret_cast<T *>(memory_.get()); }
-    T &operator[](std::int32_t index) const { return data()[index]; }
-
-private:
-    std::shared_ptr<std::byte> memory_;
-};
 
 // An image of 16-bit words with a border.
 struct WordGrid : BorderedGrid {
