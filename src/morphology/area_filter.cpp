@@ -105,13 +105,14 @@ std::int32_t rootOf(Links links, std::int32_t position)
 
 // Sets each level to what the filter makes of it. In their order pixels join the regions of their own level beside
 // them, and take in those that are still too small. Beside any other, a pixel has found its area.
-template <class T>
-void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::span<const std::int32_t> neighbours,
-                  bool opening)
+template <std::size_t Neighbours, class T>
+void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, bool opening)
 {
     const WorkArray<std::int32_t> positions = positionsByLevel(grid, levels, opening), memory(grid.positions());
     const std::span<const std::int32_t> order(positions.data(), static_cast<std::size_t>(grid.sizeX * grid.sizeY));
     const Links links = memory.data();
+    const std::int32_t down = grid.stride;
+    const std::array<std::int32_t, 8> neighbours{-1, 1, -down, down, -down - 1, -down + 1, down - 1, down + 1};
     const auto unite = [=](std::int32_t root, std::int32_t under) {
         links[root] =
             static_cast<std::int32_t>(std::max<std::int64_t>(std::int64_t{links[root]} + links[under], -area));
@@ -122,7 +123,7 @@ void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::s
     for (std::size_t index = 0; index < order.size(); ++index) {
         if (index + ahead < order.size()) {
             __builtin_prefetch(&levels[order[index + ahead]]);
-            for (const std::int32_t row : {-grid.stride, 0, grid.stride})
+            for (const std::int32_t row : {-down, 0, down})
                 __builtin_prefetch(&links[order[index + ahead] + row], 1);
         }
         const std::int32_t position = order[index];
@@ -130,9 +131,9 @@ void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, std::s
         links[position] = -1;
         std::int32_t own = position; // the root of its region
         // Which neighbours are there is hard to foresee, so that a list without branches is faster than a test of each.
-        std::array<std::int32_t, 8> reached;
+        std::array<std::int32_t, Neighbours> reached;
         std::size_t count = 0;
-        for (const std::int32_t neighbour : neighbours) {
+        for (const std::int32_t neighbour : std::span(neighbours).template first<Neighbours>()) {
             reached[count] = position + neighbour;
             count += links[position + neighbour] != 0;
         }
@@ -163,10 +164,8 @@ void filter(const HostBuffer &destination, const HostBuffer &source, std::int32_
         return fillPixels(destination, opening ? lowestValue(source.type) : highestValue(source.type));
     visitPixelType(source.type, [&]<class T> {
         const Levels<T> levels(source);
-        const std::int32_t down = levels.grid.stride;
-        const std::int32_t neighbours[] = {-1, 1, -down, down, -down - 1, -down + 1, down - 1, down + 1};
-        const bool sides = static_cast<std::uint32_t>(word) == PIM_CROSS_3;
-        filterLevels(levels.grid, levels.data(), area, std::span(neighbours).first(sides ? 4 : 8), opening);
+        static_cast<std::uint32_t>(word) == PIM_CROSS_3 ? filterLevels<4>(levels.grid, levels.data(), area, opening)
+                                                        : filterLevels<8>(levels.grid, levels.data(), area, opening);
         copyPixels(destination, levels.pixels());
     });
 }
