@@ -72,9 +72,7 @@ WorkArray<std::int32_t> positionsByLevel(const BorderedGrid &grid, const T *leve
         std::vector<std::int32_t> next(highest + 2);
         forEachPixel([&](std::int32_t, std::uint32_t rank) { ++next[(rank & highest) + 1]; });
         std::partial_sum(next.begin(), next.end(), next.begin());
-        forEachPixel([&](std::int32_t position, std::uint32_t rank) {
-            order[next[rank & highest]++] = position;
-        });
+        forEachPixel([&](std::int32_t position, std::uint32_t rank) { order[next[rank & highest]++] = position; });
     } else {
         std::vector<std::uint64_t> ranked;
         ranked.reserve(static_cast<std::size_t>(count));
