@@ -116,7 +116,8 @@ void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value);
 #define CORE_SECOND_ORDER ((int32_t)0x8010000Au)
 
 /* The filter becomes a convolution with its weights, sampled for a kernel at most as large as the buffer: its
- * smoothness is lowered until they fit. Buffers of 8 bits give weights of 8 bits, all others more exact ones. */
+ * smoothness is lowered until they fit. Buffers of 8 bits give weights of 8 bits, with which a smoothed image may be a
+ * fifth darker; all others give more exact ones. */
 #define CORE_SAMPLED 0x400000
 
 #define CORE_ON (-9997)

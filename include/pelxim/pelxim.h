@@ -274,7 +274,12 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
  * Results fill the range of the destination's type, as those of an 8-bit image fill 8 bits: so smooth 8-bit images into
  * 8-bit ones. Wider sources count with the highest 8 bits that they use. A 16-bit image of 1000 everywhere is 64000
  * when smoothed, and a float image of 100 is 25600: float results are scaled to 16 bits. Derivatives reach the ends of
- * their range at a step from black to white. Where a type has no sign, the middle of its range stands for their 0. */
+ * their range at a step from black to white. Where a type has no sign, the middle of its range stands for their 0.
+ *
+ * In a smoothed image a pixel of 0 becomes the lowest value of the type, in a float one 0. But if the source has
+ * negative pixels, it comes to the middle of the range, in a float image to 32768; between signed integer images it
+ * always does.
+ */
 #define PIM_FIRST_ORDER 0x90100000u  /* weights fall exponentially from the pixel on: faster, exact on flat areas */
 #define PIM_SECOND_ORDER 0xA0100000u /* weights are rounder, much like a Gaussian's: better derivatives */
 
@@ -316,7 +321,7 @@ void PimTranslateUnpack(struct CallObject *call);
 
 /* How PimEdgeDetect finds angles and magnitudes: one word for each. PIM_DEFAULT stands for both fast ones, and a word
  * of one sort alone for both of that sort. */
-#define PIM_FAST_ANGLE 0x4u       /* within a degree */
+#define PIM_FAST_ANGLE 0x4u       /* within half a degree, in 8-bit images within 3 units */
 #define PIM_EXACT_ANGLE 0x10u     /* the nearest unit, or the one beside it */
 #define PIM_FAST_MAGNITUDE 0x8u   /* half the sum of both differences, as PIM_SOBEL */
 #define PIM_EXACT_MAGNITUDE 0x40u /* the length of the gradient: the root of the sum of their squares */
@@ -332,7 +337,7 @@ void PimTranslateUnpack(struct CallObject *call);
  *
  * Angles of edges whose magnitude is below the threshold mean nothing. With PIM_MARK_NO_EDGE they hold the highest
  * value of their type, which no edge has then, and so do pixels that PIM_INSIDE leaves out; else they hold whatever is
- * fastest. With a threshold of 0 or less every pixel is an edge. */
+ * fastest. With a threshold of 0 or less every pixel is an edge, and what PIM_INSIDE leaves out stays as it was. */
 void PimEdgeDetect(CoreIdentifier source, CoreIdentifier magnitude, CoreIdentifier angle, uint32_t kernel,
                    uint32_t control, int32_t threshold);
 void PimEdgeDetectUnpack(struct CallObject *call);
@@ -467,7 +472,7 @@ void PimConnectMapUnpack(struct CallObject *call);
  * vectors, Y pointing down; destination1 gets their lengths, destination2 their angles: 256 units make a turn in images
  * of every type, from the right counter-clockwise. Results of one band combine the vectors of three, as for the edges
  * of a colour image: their angle is an orientation, from 0 to 128, and in float images lengths are then 16 times as
- * large. */
+ * large. Integer lengths are rounded down: they may be 1 too small, or off by 1/400 of the largest component. */
 void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
                   CoreIdentifier destination2, uint32_t transform, uint32_t control);
 void PimTransformUnpack(struct CallObject *call);

@@ -16,6 +16,7 @@ namespace {
 
 constexpr Failure BadCentre{6, 1, "the centre of the kernel lies outside it"};
 constexpr Failure TooSmall{67, 3, "the source or the destination is smaller than the kernel"};
+constexpr Failure TooSmallToFilter{67, 3, "recursive filters take images of 3 x 3 pixels or more"};
 constexpr Failure NoFirstOrder{87, 7, "no recursive filter of the first order has this operation"};
 constexpr Failure NoSecondOrder{87, 9, "no recursive filter of the second order has this operation"};
 
@@ -93,7 +94,7 @@ void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, Bu
     if (!isFilterOperation(kernel != nullptr ? kernel->kernelAttributes().operation : code.operation))
         return context.report(code.family->unknown);
     if (std::min({source.sizeX(), source.sizeY(), destination.sizeX(), destination.sizeY()}) < 3)
-        return context.report(TooSmall);
+        return context.report(TooSmallToFilter);
     code.family->run(destination, source, kernel, code.operation, code.smoothness, flags);
 }
 
