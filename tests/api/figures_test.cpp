@@ -290,13 +290,13 @@ TEST(AreaFilters, NeedTheBlobModuleForOneBitImages)
     EXPECT_EQ(result.pixels(), Pixels(120, 0));
     EXPECT_TRUE(pelx::pim::LoadBlobModule("libpelxblob.so.0"));
 
+    const Image deeper(CORE_UNSIGNED_8, 40, 3);
     for (int first = 0; first < 6; ++first) {
+        CoreBufClear(deeper, 7);
         pelx::test::failAllocations(first, 1);
-        if (errorOf(image, PIM_SQUARE_3, 5).first != 0) {
-            EXPECT_EQ(result.pixels(), Pixels(120, 0)) << "without memory for allocation " << first;
-        }
+        PimMorphic(image, deeper, PIM_SQUARE_3, PIM_MORPHIC_AREA_OPEN, 5, PIM_GREY);
         pelx::test::failAllocations(0, 0);
-        CoreBufClear(result, 0);
+        EXPECT_EQ(deeper.pixels(), Pixels(120, CoreGetError(nullptr) != 0 ? 7 : 255)) << "allocation " << first;
     }
     EXPECT_EQ(errorOf(image, PIM_SQUARE_3, 0), std::pair(41, 5));
     EXPECT_EQ(errorOf(image, image, 5), std::pair(4, 3)) << "an image is no element";
