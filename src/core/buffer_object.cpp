@@ -4,7 +4,9 @@
 #include "core/test_controls.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <memory>
+#include <utility>
 
 #include <sys/mman.h>
 
@@ -22,21 +24,74 @@ void useLargePages(void *memory, std::size_t bytes)
         madvise(memory, bytes / page * page, MADV_HUGEPAGE);
 }
 
+// Stands before the pixels.
+struct Block {
+    std::size_t bytes; // behind it
+    Block *next;       // while it is kept
+};
+
+thread_local int keepers = 0;
+thread_local Block *kept = nullptr;
+
+void giveBack(Block *block)
+{
+    if (keepers == 0)
+        return std::free(block);
+    block->next = kept;
+    kept = block;
+}
+
+// The smallest kept block that is large enough: that leaves the larger ones for the requests that need them.
+Block *takeKept(std::size_t bytes)
+{
+    Block **best = nullptr;
+    for (Block **link = &kept; *link != nullptr; link = &(*link)->next)
+        if ((*link)->bytes >= bytes && (best == nullptr || (*link)->bytes < (*best)->bytes))
+            best = link;
+    if (best == nullptr)
+        return nullptr;
+    Block *const block = *best;
+    *best = block->next;
+    std::memset(block + 1, 0, bytes);
+    return block;
+}
+
+// calloc gives large blocks as fresh pages, which are zero without being touched.
+Block *takeNew(std::size_t bytes)
+{
+    if (test::allocationMustFail() || bytes > PTRDIFF_MAX - sizeof(Block))
+        throw std::bad_alloc();
+    auto *const block = static_cast<Block *>(std::calloc(1, sizeof(Block) + bytes));
+    if (block == nullptr)
+        throw std::bad_alloc();
+    block->bytes = bytes;
+    return block;
+}
+
 } // namespace
+
+MemoryKeeper::MemoryKeeper() { ++keepers; }
+MemoryKeeper::~MemoryKeeper()
+{
+    if (--keepers == 0)
+        while (kept != nullptr)
+            std::free(std::exchange(kept, kept->next));
+}
 
 std::shared_ptr<std::byte> allocatePixels(std::size_t bytes)
 {
     constexpr std::size_t alignment = 64;
-    if (test::allocationMustFail() || bytes > PTRDIFF_MAX - alignment)
+    if (bytes > PTRDIFF_MAX - alignment)
         throw std::bad_alloc();
-    // calloc gives large blocks as fresh pages, which are zero without being touched.
-    std::shared_ptr<std::byte> block(static_cast<std::byte *>(std::calloc(1, bytes + alignment)), std::free);
-    if (!block)
-        throw std::bad_alloc();
-    const auto misalignment = reinterpret_cast<std::uintptr_t>(block.get()) % alignment;
-    std::byte *const aligned = block.get() + (misalignment == 0 ? 0 : alignment - misalignment);
+    Block *block = takeKept(bytes + alignment);
+    if (block == nullptr)
+        block = takeNew(bytes + alignment);
+    std::shared_ptr<Block> memory(block, giveBack);
+    auto *const first = reinterpret_cast<std::byte *>(block + 1);
+    const auto misalignment = reinterpret_cast<std::uintptr_t>(first) % alignment;
+    std::byte *const aligned = first + (misalignment == 0 ? 0 : alignment - misalignment);
     useLargePages(aligned, bytes);
-    return {std::move(block), aligned};
+    return {std::move(memory), aligned};
 }
 
 namespace {

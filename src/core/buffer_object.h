@@ -18,6 +18,16 @@ struct WorkPiece {
 };
 WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type);
 
+// While it lives, memory of pixels that this thread gives back stays at hand for its next requests. So an operation
+// that needs the same memory for each of its pieces can't run out of it after the first one.
+class MemoryKeeper {
+public:
+    MemoryKeeper();
+    ~MemoryKeeper(); // the outermost one frees the memory
+    MemoryKeeper(const MemoryKeeper &) = delete;
+    MemoryKeeper &operator=(const MemoryKeeper &) = delete;
+};
+
 class BufferObject : public Object {
 public:
     // A new buffer with pixels of its own. Throws std::bad_alloc.

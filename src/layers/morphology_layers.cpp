@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 
 namespace pelx::pim {
 
@@ -48,6 +49,7 @@ void iterate(IteratedLayer layer, BufferObject &destination, BufferObject &sourc
     const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
     const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
     const std::int32_t reach = std::clamp(iterations, 0, sizeY - 1);
+    const MemoryKeeper keeper;
     layer.rule.surroundings = {{0, reach, 0, reach}, Surroundings::Border::Missing, 0, true};
     if ((mode & BinaryMode) != 0) {
         layer.rule.shown = {Shown::Packed, Shown::Packed};
@@ -108,57 +110,79 @@ Surroundings surroundingsOf(const BufferObject &source, BufferObject &element, b
     return result;
 }
 
-// One iteration is one walk. The pixels of a 1-bit source are 0 or not, whatever the mode.
+// The layer for one iteration.
 template <class Layer>
-void applyElement(Layer layer, BufferObject &destination, BufferObject &source, BufferObject &element, bool alone,
-                  std::int32_t mode)
+Layer withElement(Layer layer, const BufferObject &source, BufferObject &element, bool alone, std::int32_t mode)
 {
     const bool binary = isBinaryFor(mode, source);
     if (binary) {
-        mode |= BinaryMode;
         layer.rule.shown = {Shown::Truth, Shown::Truth, Shown::Fixed};
         layer.storing = Conversion::Truth;
     }
     layer.rule.surroundings = surroundingsOf(source, element, binary);
     layer.rule.surroundings.alone |= alone;
+    return layer;
+}
+
+template <class Layer>
+void applyElement(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+                  std::int32_t mode)
+{
+    if (isBinaryFor(mode, source))
+        mode |= BinaryMode;
     if constexpr (std::is_same_v<Layer, ChangeLayer>)
         layer(destination, source, element, 0, 1, mode);
     else
         layer(destination, source, element, 1, mode);
 }
 
+// False, too, when there is no memory to find out.
 bool samePixelValues(const BufferObject &a, const BufferObject &b)
-{
+try {
     HostBuffer left = a.band(0), right = b.band(0);
     if (isFloat(left.type)) // by their bits, so that a NaN is the same, too
         left.type = right.type = PixelType::U32;
     BufferObject first(left), second(right), count(hostSystem(), 1, 1, 1, PixelType::U32);
     CountDifferenceOverPieces(count, first, second);
     return *rowsOf<std::uint32_t>(count.band(0)).row(0) == 0;
+} catch (const std::bad_alloc &) {
+    return false;
 }
 
-// From the second iteration on the destination is changed itself. What lies around it is no result.
+// One iteration is one walk. From the second one on the destination is changed itself; what lies around it is no
+// result. The pixels of a 1-bit source are 0 or not, whatever the mode.
 template <class Layer>
 void iterateElement(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
                     std::int32_t iterations, std::int32_t mode)
 {
     const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
     const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    if (isBinaryFor(mode, source))
+        mode |= BinaryMode; // a mask goes on as a mask
+    const MemoryKeeper keeper;
     for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
         BufferObject to(destination, band, 0, 0, sizeX, sizeY), from(source, band);
         BufferObject entries(element, std::min(band, element.bands() - 1));
         entries.kernelAttributes() = element.kernelAttributes();
-        applyElement(layer, to, from, entries, false, mode);
-        const std::int32_t laterMode = isBinaryFor(mode, source) ? mode | BinaryMode : mode; // a mask goes on as a mask
+        const Layer later = withElement(layer, to, entries, true, mode);
+        constexpr std::int32_t many = 32;
+        std::unique_ptr<BufferObject> before;
+        if (iterations > many)
+            before = std::make_unique<BufferObject>(to.system(), 1, sizeX, sizeY, to.type());
+        {
+            // The memory for the later iterations is there before the first one writes a pixel.
+            std::optional<PieceIterator> reserved;
+            if (iterations > 1)
+                reserved.emplace(later.rule, std::array<BufferObject *, 3>{&to, &to, &entries});
+            applyElement(withElement(layer, from, entries, false, mode), to, from, entries, mode);
+        }
         for (std::int32_t done = 1; done < iterations; ++done) {
             // Now and then it is worth a look whether anything changes still: counts may be as large as they like.
-            std::unique_ptr<BufferObject> before;
-            if (done >= 32 && std::has_single_bit(static_cast<std::uint32_t>(done))) {
-                before = std::make_unique<BufferObject>(to.system(), 1, sizeX, sizeY, to.type());
+            const bool looks = done >= many && std::has_single_bit(static_cast<std::uint32_t>(done));
+            if (looks)
                 copyPixels(before->band(0), to.band(0));
-            }
-            applyElement(layer, to, to, entries, true, laterMode);
-            if (before != nullptr && samePixelValues(*before, to))
+            applyElement(later, to, to, entries, mode);
+            if (looks && samePixelValues(*before, to))
                 break;
         }
     }
@@ -213,6 +237,7 @@ void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject 
         return;
     const PixelType to = destination.type(), from = source.type();
     const auto hasTier = [](PixelType type) { return isNarrow(type) || isInteger32(type); };
+    const MemoryKeeper keeper;
     if ((static_cast<std::uint32_t>(mode) & PIM_GREY) == 0) {
         layer.rule.shown = {Shown::Packed, Shown::Packed};
         layer.storing = Conversion::Truth;
@@ -245,6 +270,7 @@ void filterAreas(AreaLayer layer, BufferObject &destination, BufferObject &sourc
         layer.rule.shown = {Shown::Packed, Shown::Packed, Shown::Fixed};
         layer.storing = Conversion::Truth;
     }
+    const MemoryKeeper keeper;
     layer(destination, source, element, area, mode, word);
 }
 
@@ -286,6 +312,7 @@ void RankOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
         attributes.overscan = CORE_OVERSCAN_NONE;
     WalkRule rule = rankFilter.rule;
     rule.surroundings = Surroundings::of(view.sizeX, view.sizeY, attributes);
+    const MemoryKeeper keeper;
     rankFilter(rule, destination, source, element, rank, word);
 
     const PixelType to = destination.type(), from = source.type();
@@ -348,6 +375,7 @@ void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, 
                         binary ? Shown::Truth : Shown::Own, Shown::Fixed};
     layer.rule.surroundings = surroundingsOf(source, element, binary);
     layer.storing = decides ? Conversion::Truth : Conversion::Wrap;
+    const MemoryKeeper keeper;
     layer(destination, source, element, flags, threshold);
     noteElementTier(destination, source, element, flags);
 }
@@ -374,6 +402,7 @@ void AreaCloseOverPieces(BufferObject &destination, BufferObject &source, Buffer
 
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table)
 {
+    const MemoryKeeper keeper;
     connectMap(destination, source, table, 0);
 }
 

@@ -160,8 +160,9 @@ void runPasses(const HostBuffer &destination, const HostBuffer &source, std::int
         const std::ptrdiff_t rowBytes = std::max<std::ptrdiff_t>(1, std::ptrdiff_t{sizeX} * destination.depth() / 8);
         strip = static_cast<std::int32_t>(std::clamp<std::ptrdiff_t>(
             std::max<std::ptrdiff_t>(stripBytes / rowBytes, std::ptrdiff_t{2} * iterations), 1, sizeY));
-        const std::ptrdiff_t existing = std::ptrdiff_t{sizeY} + source.around.down();
-        const auto rows = std::min(existing, strip + std::ptrdiff_t{2} * iterations);
+        // Where there are rows around the first piece, later ones may have as many on both sides.
+        const std::ptrdiff_t beyond = source.around.down() > 0 ? std::ptrdiff_t{2} * iterations : 0;
+        const auto rows = std::min(sizeY + beyond, strip + std::ptrdiff_t{2} * iterations);
         for (WorkPiece &image : between)
             image = makeWorkPiece(*destination.system, sizeX, static_cast<std::int32_t>(rows), destination.type);
     }

@@ -152,13 +152,15 @@ void rankFloats(const HostBuffer &destination, const HostBuffer &corner, std::sp
 {
     constexpr std::size_t cached = 64 * 1024; // values
     const auto runLength = static_cast<std::int32_t>(std::clamp<std::size_t>(cached / taps.size(), 16, RunLength));
-    std::vector<float> values(taps.size() * static_cast<std::size_t>(runLength));
+    const std::shared_ptr<std::byte> memory =
+        allocatePixels(taps.size() * static_cast<std::size_t>(runLength) * sizeof(float));
+    float *const values = reinterpret_cast<float *>(memory.get());
     const auto find = [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
-        float *next = values.data();
+        float *next = values;
         for (const Tap &tap : taps)
             next = std::copy_n(run.under<float>(tap), length, next);
-        sortFloats(values.data(), taps.size(), length);
-        std::copy_n(values.data() + (rank - 1) * static_cast<std::size_t>(length), length,
+        sortFloats(values, taps.size(), length);
+        std::copy_n(values + (rank - 1) * static_cast<std::size_t>(length), length,
                     rowsOf<float>(destination).row(y) + x);
     };
     forEachRun(destination, corner, find, runLength);

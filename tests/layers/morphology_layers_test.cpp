@@ -2,6 +2,7 @@
 #include "support/image.h"
 
 #include "core/system.h"
+#include "core/test_controls.h"
 #include "core/thread_context.h"
 #include "layers/record_server.h"
 
@@ -66,6 +67,43 @@ TEST(MorphologyLayers, RunOnAnotherSystem)
         EXPECT_EQ(there.pixels(), here.pixels()) << received;
     }
     EXPECT_EQ(received, std::ssize(calls));
+}
+
+// Whichever allocation fails: none comes after the first piece, nor after the first of several iterations.
+TEST(MorphologyLayers, LackMemoryBeforeTheyWrite)
+{
+    const Image element(CORE_ONE_BIT, 3, 3, {1, 0, 1, 0, 1, 1, 0, 1, 0}, CORE_STRUCTURING_ELEMENT);
+    const Operations on;
+    std::vector<Operations::Call> calls{
+        [](CoreIdentifier from, CoreIdentifier to) { PimErode(from, to, 3, PIM_GREY); },
+        [](CoreIdentifier from, CoreIdentifier to) { PimThin(from, to, 2, PIM_GREY); },
+        [&](CoreIdentifier from, CoreIdentifier to) { PimConnectMap(from, to, on.table); },
+        on.rank(element, 2),
+    };
+    for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_THICK, PIM_MATCH})
+        for (const std::int32_t count : {3, 40})
+            calls.push_back([=, &element](CoreIdentifier from, CoreIdentifier to) {
+                PimMorphic(from, to, element, operation, count, PIM_GREY);
+            });
+    const Image source(test::Bands{2}, CORE_UNSIGNED_8, 20, 40), result(test::Bands{2}, CORE_FLOAT_32, 20, 40);
+    CoreBufClear(source, 1);
+    const auto leavesItsDestination = [&](const Operations::Call &call) {
+        for (int first = 0; first < 100; ++first) {
+            CoreBufClear(result, 7);
+            pelx::test::failAllocations(first, 1);
+            call(source, result);
+            pelx::test::failAllocations(0, 0);
+            if (CoreGetError(nullptr) == 0)
+                return first > 0;
+            if (result.pixels() != std::vector<Value>(1600, 7))
+                return false;
+        }
+        return false;
+    };
+    pelx::test::cutIntoStrips(7);
+    for (std::size_t k = 0; k < calls.size(); ++k)
+        EXPECT_TRUE(leavesItsDestination(calls[k])) << k;
+    pelx::test::cutIntoStrips(0);
 }
 
 TEST(MorphologyLayers, NoteTheTier)
