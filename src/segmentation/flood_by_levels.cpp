@@ -121,6 +121,8 @@ LevelLists LevelFlood::findMinima()
     std::int32_t *const reached = reached_.data(), end = 0;             // that list is free
     for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
         const std::uint16_t *const levels = levels_.row(y), *const labels = labels_.row(y);
+        if (std::count(labels, labels + sizeX, 0) == 0)
+            continue;
         const std::int32_t first = levels_.at(0, y);
         std::ranges::fill(lowest, 0xFFFF);
         for (const std::int32_t step : steps())
