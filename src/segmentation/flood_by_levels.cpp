@@ -35,14 +35,14 @@ struct LevelLists {
 
 class LevelFlood {
 public:
-    LevelFlood(const WordGrid &levels, std::uint32_t control, int labelDepth)
-        : levels_(levels), labels_(levels.sizeX, levels.sizeY), control_(control), labelDepth_(labelDepth),
+    LevelFlood(const WordGrid &levels, WordGrid labels, std::uint32_t control, int labelDepth)
+        : levels_(levels), labels_(std::move(labels)), control_(control), labelDepth_(labelDepth),
           queues_(countPixels()), reached_(levels.sizeX * levels.sizeY + Ahead)
     {
         labels_.fillBorder(Wall);
     }
 
-    void startFromLabels(const WordGrid &marker);
+    void startFromLabels();
     void startFromSeeds(const WordGrid &marker);
     void run(std::int32_t variation);
 
@@ -146,18 +146,17 @@ LevelLists LevelFlood::findMinima()
 }
 
 // Every marked pixel spreads its label.
-void LevelFlood::startFromLabels(const WordGrid &marker)
+void LevelFlood::startFromLabels()
 {
     const int shift = labelDepth_ == 8 ? 8 : 0;
     const auto wall = static_cast<std::uint16_t>(Wall << shift);
     std::int32_t *const reached = reached_.data();
     std::int32_t count = 0;
     for (std::int32_t y = 0; y < levels_.sizeY; ++y) {
-        const std::uint16_t *const marks = marker.row(y);
         std::uint16_t *const labels = labels_.row(y);
         const std::int32_t first = levels_.at(0, y);
-        for (std::int32_t x = 0; x < marker.sizeX; ++x) {
-            const auto label = static_cast<std::uint16_t>(marks[x] << shift);
+        for (std::int32_t x = 0; x < levels_.sizeX; ++x) {
+            const auto label = static_cast<std::uint16_t>(labels[x] << shift);
             labels[x] = label == wall ? Wall : label;
             reached[count] = first + x;
             count += (label != 0) & (label != wall);
@@ -248,12 +247,15 @@ void LevelFlood::floodTo(std::int32_t level, std::int32_t first)
 
 } // namespace
 
-Basins floodByLevels(const WordGrid &levels, const std::optional<WordGrid> &marker, std::int32_t variation,
+Basins floodByLevels(const WordGrid &levels, std::optional<WordGrid> marker, std::int32_t variation,
                      std::uint32_t control, int labelDepth)
 {
-    LevelFlood flood(levels, control, labelDepth);
-    if (marker && (control & PIM_WATERSHED_MARKER_LABELS) != 0)
-        flood.startFromLabels(*marker);
+    // Marks that are labels become those of the flood where they are: new memory takes time.
+    const bool hasLabels = marker && (control & PIM_WATERSHED_MARKER_LABELS) != 0;
+    LevelFlood flood(levels, hasLabels ? *std::move(marker) : WordGrid(levels.sizeX, levels.sizeY), control,
+                     labelDepth);
+    if (hasLabels)
+        flood.startFromLabels();
     else if (marker)
         flood.startFromSeeds(*marker);
     flood.run(variation);

@@ -75,9 +75,9 @@ void DispatchWatershed(const HostBuffer &destination, const HostBuffer &source, 
         marks.emplace(PixelWords(*marker, 0).read());
 
     const bool byLevels = (control & PIM_WATERSHED_BY_LEVELS) != 0;
-    const std::optional<Basins> basins = byLevels
-                                             ? floodByLevels(levels, marks, variation, control, destination.depth())
-                                             : floodByImmersion(levels, marks, variation, control);
+    const std::optional<Basins> basins =
+        byLevels ? floodByLevels(levels, std::move(marks), variation, control, destination.depth())
+                 : floodByImmersion(levels, marks, variation, control);
     if (!basins)
         return currentThread().report(TooManyBasins);
 
