@@ -45,50 +45,47 @@ void packNumbers(const HostBuffer &destination, const HostBuffer &source, Conver
     });
 }
 
-// Eight packed pixels as bytes, 0 and 1.
-constexpr auto UnpackedBytes = [] {
-    std::array<std::uint64_t, 256> result{};
-    for (std::uint64_t packed = 0; packed < result.size(); ++packed)
-        for (std::uint64_t bit = 0; bit < 8; ++bit)
-            result[packed] |= (packed >> bit & 1) << 8 * bit;
-    return result;
-}();
-
-// Writes the first pixels of some words as bytes, 0 and `one`.
-void unpackBytes(std::uint8_t *bytes, const BitWords &words, std::int32_t length, std::uint64_t one)
+// Writes packed pixels as bytes, 0 and `one`, those of the last word all.
+void unpackBytes(std::uint8_t *bytes, const BitWords &words, std::int32_t length, std::uint8_t one)
 {
-    const auto eight = [&](std::int32_t first) {
-        return one * UnpackedBytes[words[static_cast<std::size_t>(first / 32)] >> first % 32 & 0xFF];
+    const __m128i bits = _mm_set1_epi64x(static_cast<std::int64_t>(0x8040201008040201));
+    const __m128i ones = _mm_set1_epi8(static_cast<char>(one));
+    const auto store = [=](std::uint8_t *sixteen, __m128i packed) {
+        const __m128i set = _mm_cmpeq_epi8(_mm_and_si128(packed, bits), bits);
+        _mm_storeu_si128(reinterpret_cast<__m128i *>(sixteen), _mm_and_si128(set, ones));
     };
-    std::int32_t x = 0;
-    for (; x <= length - 8; x += 8) {
-        const std::uint64_t unpacked = eight(x);
-        std::memcpy(bytes + x, &unpacked, 8);
-    }
-    if (x < length) {
-        const std::uint64_t unpacked = eight(x);
-        std::memcpy(bytes + x, &unpacked, static_cast<std::size_t>(length - x));
+    for (std::int32_t x = 0; x < length; x += 32) {
+        // Each byte of the word four times, and then eight times.
+        const __m128i word = _mm_cvtsi32_si128(static_cast<std::int32_t>(words[static_cast<std::size_t>(x / 32)]));
+        const __m128i twice = _mm_unpacklo_epi8(word, word), fourfold = _mm_unpacklo_epi16(twice, twice);
+        store(bytes + x, _mm_unpacklo_epi32(fourfold, fourfold));
+        store(bytes + x + 16, _mm_unpackhi_epi32(fourfold, fourfold));
     }
 }
 
 void unpackPixels(const HostBuffer &destination, const HostBuffer &source, bool allOnes)
 {
-    forEachBitRun(destination, [&](std::int32_t x, std::int32_t y, std::int32_t length) {
-        BitWords words;
-        readBits(words.data(), source.part(x, y, length, 1), 0);
-        visitPixelBits(destination.type, [&]<class D> {
-            D *const pixels = rowsOf<D>(destination).row(y) + x;
-            if constexpr (sizeof(D) == 1) {
-                unpackBytes(pixels, words, length, allOnes ? 0xFF : 1);
-            } else {
-                std::array<std::uint8_t, BitRun> bytes;
-                unpackBytes(bytes.data(), words, length, 1);
+    for (std::int32_t x = 0; x < destination.sizeX; x += BitRun) {
+        const std::int32_t length = std::min(BitRun, destination.sizeX - x);
+        const HostBuffer run = source.part(x, 0, length, source.sizeY); // once, not for each row
+        for (std::int32_t y = 0; y < destination.sizeY; ++y) {
+            BitWords words;
+            std::array<std::uint8_t, BitRun> bytes;
+            readBits(words.data(), run, y);
+            visitPixelBits(destination.type, [&]<class D> {
+                D *const pixels = rowsOf<D>(destination).row(y) + x;
                 const D one = allOnes ? AllOnes<D> : D{1};
-                std::transform(bytes.data(), bytes.data() + length, pixels,
-                               [one](std::uint8_t bit) { return bit != 0 ? one : D{0}; });
-            }
-        });
-    });
+                if constexpr (sizeof(D) == 1) {
+                    unpackBytes(bytes.data(), words, length, one);
+                    std::copy_n(bytes.data(), length, pixels);
+                } else {
+                    unpackBytes(bytes.data(), words, length, 1);
+                    std::transform(bytes.data(), bytes.data() + length, pixels,
+                                   [one](std::uint8_t bit) { return bit != 0 ? one : D{0}; });
+                }
+            });
+        }
+    }
 }
 
 } // namespace
