@@ -291,9 +291,9 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_ABSOLUTE_DY 0x05u     /* PIM_DY without its sign */
 #define PIM_ABSOLUTE_DX 0x06u
 #define PIM_GRADIENT_MAGNITUDE 0x07u /* how steep the image is; for three bands into one, all of them together */
-#define PIM_GRADIENT_SQUARED 0x09u
-#define PIM_DX 0x0Au /* the derivative to the right: positive where it gets brighter */
-#define PIM_DY 0x0Bu /* the same downwards */
+#define PIM_GRADIENT_SQUARED 0x09u   /* its square in the same range; for three bands into one, half of that */
+#define PIM_DX 0x0Au                 /* the derivative to the right: positive where it gets brighter */
+#define PIM_DY 0x0Bu                 /* the same downwards */
 #define PIM_DXX 0x0Cu
 #define PIM_DYY 0x0Du
 #define PIM_DXY 0x0Eu
@@ -437,7 +437,8 @@ void PimConnectMapUnpack(struct CallObject *call);
  * Spectra are float images, or signed 32-bit ones that hold 512 times the value for images of up to 8 bits, 128 times
  * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 64 x 64 pixels comes back as it was, one of 256 x
  * 256 within one level, larger ones lose more. Through a float spectrum 8- and 16-bit images of any size come back.
- * PIM_DCT also takes a signed 16-bit image into another one, which holds 8 times the value: pixels up to 511 fit.
+ * PIM_DCT brings 8-bit images back through both, 16-bit ones through an integer spectrum within 0.1 % of their range.
+ * It also takes a signed 16-bit image into another one, which holds 8 times the value: pixels up to 511 fit.
  */
 
 /* What PimTransform does: */
