@@ -110,7 +110,8 @@ void DispatchConvert(const HostBuffer &destination, const HostBuffer &source, co
                 }
             });
     };
-    // Results of integers come as signed ones with the same bits.
+    // Results of integers come as signed ones with the same bits. Unsigned 16-bit pixels are read where they are, and
+    // count as wider numbers.
     const auto convertIntegers = [&](auto formulaOf) {
         const auto as = [&]<class Pixel, class Number> {
             convert.template operator()<Pixel, std::int32_t>(

@@ -134,6 +134,8 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
             operands_[k].converted.piece.wholeDepth = static_cast<std::uint8_t>(depthOf(types[k]));
         }
     row_ = -rows_;
+    if (bands_ > 1 || rows_ < sizeY_)
+        keeper_.emplace();
 }
 
 // How far there are pixels around a part of a source that starts at that row of the area.

@@ -5,6 +5,7 @@
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
 
+#include <optional>
 #include <span>
 
 namespace pelx {
@@ -90,6 +91,7 @@ private:
     std::int32_t left_ = 0, top_ = 0, sizeX_ = 0, sizeY_ = 0; // the area that is walked
     std::int32_t bands_ = 0, rows_ = 0;
     std::int32_t band_ = 0, row_ = 0;
+    std::optional<MemoryKeeper> keeper_; // what a kernel needed for the first piece is there for the others
 };
 
 } // namespace pelx

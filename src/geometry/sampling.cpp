@@ -313,10 +313,9 @@ void convolve(Values<double> &results, const HostBuffer &image, Values<double> &
     // rearrange bytes at length.
     using Four = std::conditional_t<sizeof(T) == 1, std::uint32_t, std::array<T, 4>>;
     const auto pixelOf = [](const Four &pixels, int k) {
+        using Wide = std::conditional_t<std::is_signed_v<T>, std::int32_t, std::uint32_t>;
         if constexpr (sizeof(T) == 1)
-            return static_cast<std::conditional_t<std::is_signed_v<T>, std::int32_t, std::uint32_t>>(pixels
-                                                                                                     << (24 - 8 * k)) >>
-                   24;
+            return static_cast<Wide>(pixels << (24 - 8 * k)) >> 24;
         else
             return pixels[k];
     };

@@ -58,24 +58,11 @@ struct RealPositions {
         position = position > -limit ? position : -limit;
         return static_cast<std::int32_t>(position < limit ? position : limit);
     }
-    // The cell and the fraction in it: all in doubles, which are faster than a mixture with integers.
-    std::int32_t cell(double position) const
-    {
-        const double truncated = whole(position);
-        return static_cast<std::int32_t>(truncated - below(position, truncated));
-    }
     std::int32_t nearest(double position) const
     {
         const double biased = position + bias;
         return whole(biased + (biased < 0 ? -0.5 : 0.5));
     }
-    std::int32_t weight(double position) const { return static_cast<std::int32_t>(fraction(position) * 16384 + 0.5); }
-    double fraction(double position) const
-    {
-        const double truncated = whole(position), inside = position - truncated + below(position, truncated);
-        return std::min(1.0, std::max(0.0, inside)); // positions that have no cell get a number, too
-    }
-    static double below(double position, double truncated) { return position < truncated ? 1 : 0; }
     double real(double position) const { return position; }
 };
 

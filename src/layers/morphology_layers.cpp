@@ -49,7 +49,6 @@ void iterate(IteratedLayer layer, BufferObject &destination, BufferObject &sourc
     const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
     const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
     const std::int32_t reach = std::clamp(iterations, 0, sizeY - 1);
-    const MemoryKeeper keeper;
     layer.rule.surroundings = {{0, reach, 0, reach}, Surroundings::Border::Missing, 0, true};
     if ((mode & BinaryMode) != 0) {
         layer.rule.shown = {Shown::Packed, Shown::Packed};
@@ -158,8 +157,8 @@ void iterateElement(const Layer &layer, BufferObject &destination, BufferObject 
     const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
     const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
     if (isBinaryFor(mode, source))
-        mode |= BinaryMode; // a mask goes on as a mask
-    const MemoryKeeper keeper;
+        mode |= BinaryMode;    // a mask goes on as a mask
+    const MemoryKeeper keeper; // from one walk to the next
     for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
         BufferObject to(destination, band, 0, 0, sizeX, sizeY), from(source, band);
         BufferObject entries(element, std::min(band, element.bands() - 1));
@@ -237,7 +236,6 @@ void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject 
         return;
     const PixelType to = destination.type(), from = source.type();
     const auto hasTier = [](PixelType type) { return isNarrow(type) || isInteger32(type); };
-    const MemoryKeeper keeper;
     if ((static_cast<std::uint32_t>(mode) & PIM_GREY) == 0) {
         layer.rule.shown = {Shown::Packed, Shown::Packed};
         layer.storing = Conversion::Truth;
@@ -270,7 +268,6 @@ void filterAreas(AreaLayer layer, BufferObject &destination, BufferObject &sourc
         layer.rule.shown = {Shown::Packed, Shown::Packed, Shown::Fixed};
         layer.storing = Conversion::Truth;
     }
-    const MemoryKeeper keeper;
     layer(destination, source, element, area, mode, word);
 }
 
@@ -312,7 +309,6 @@ void RankOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
         attributes.overscan = CORE_OVERSCAN_NONE;
     WalkRule rule = rankFilter.rule;
     rule.surroundings = Surroundings::of(view.sizeX, view.sizeY, attributes);
-    const MemoryKeeper keeper;
     rankFilter(rule, destination, source, element, rank, word);
 
     const PixelType to = destination.type(), from = source.type();
@@ -375,7 +371,6 @@ void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, 
                         binary ? Shown::Truth : Shown::Own, Shown::Fixed};
     layer.rule.surroundings = surroundingsOf(source, element, binary);
     layer.storing = decides ? Conversion::Truth : Conversion::Wrap;
-    const MemoryKeeper keeper;
     layer(destination, source, element, flags, threshold);
     noteElementTier(destination, source, element, flags);
 }
@@ -402,7 +397,6 @@ void AreaCloseOverPieces(BufferObject &destination, BufferObject &source, Buffer
 
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table)
 {
-    const MemoryKeeper keeper;
     connectMap(destination, source, table, 0);
 }
 

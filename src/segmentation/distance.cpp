@@ -59,8 +59,8 @@ public:
     void turn() { std::fill_n(rows_[1], sizeX_, largest); }
 
     // From what each pixel of the row knows by itself to its distance. Side is where ways along the row come from, -1
-    // or 1. They look serial and needn't be: the pixels 1, 2, 4, 8 and 16 to the side, one after the other, bring all
-    // ways of up to 31 steps, and then whole blocks follow each other. The result is valid until the next one.
+    // or 1. They look serial and needn't be: the pixels 1, 2, 4, ... 32 to the side, one after the other, bring all
+    // ways of up to 63 steps, and then whole blocks follow each other. The result is valid until the next one.
     template <std::int32_t Side>
     const L *finish()
     {

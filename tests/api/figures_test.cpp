@@ -292,6 +292,13 @@ TEST(AreaFilters, NeedTheBlobModuleForOneBitImages)
 
     const Image deeper(CORE_UNSIGNED_8, 40, 3);
     for (int first = 0; first < 6; ++first) {
+        pelx::test::failAllocations(first, 1);
+        if (errorOf(image, PIM_SQUARE_3, 5).first != 0) {
+            EXPECT_EQ(result.pixels(), Pixels(120, 0)) << "without memory for allocation " << first;
+        }
+        pelx::test::failAllocations(0, 0);
+        CoreBufClear(result, 0);
+
         CoreBufClear(deeper, 7);
         pelx::test::failAllocations(first, 1);
         PimMorphic(image, deeper, PIM_SQUARE_3, PIM_MORPHIC_AREA_OPEN, 5, PIM_GREY);
