@@ -5,6 +5,7 @@
 #include "core/digitizer.h"
 #include "core/graphics_context.h"
 
+#include <bit>
 #include <cstring>
 
 using namespace pelx;
@@ -117,7 +118,7 @@ CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t s
         const auto type = pixelTypeFromWord(pixelType);
         if (!type)
             return refuse(context, BadPixelType);
-        if ((kind & BufferKinds) == 0)
+        if ((kind & ~BufferKinds) != 0 || !std::has_single_bit(kind))
             return refuse(context, BadKind);
         return std::make_shared<BufferObject>(*owner, bands, sizeX, sizeY, *type, kind);
     });

@@ -5,11 +5,10 @@ namespace pelx {
 
 const Digitizer *CoreDigitizerFromId(ThreadContext &context, Identifier identifier)
 {
-    const Object *const object = findObject(context, identifier);
-    if (object != nullptr && (object->kind & DigitizerKind) != 0)
-        return static_cast<const Digitizer *>(object);
-    context.report({CORE_ERROR_KIND, 1, "an identifier names no digitizer"});
-    return nullptr;
+    const auto *const digitizer = findObject<Digitizer>(context, identifier);
+    if (digitizer == nullptr)
+        context.report({CORE_ERROR_KIND, 1, "an identifier names no digitizer"});
+    return digitizer;
 }
 
 } // namespace pelx

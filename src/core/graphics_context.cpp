@@ -7,11 +7,10 @@ namespace pelx {
 
 GraphicsContext *CoreGraphicsFromId(ThreadContext &context, Identifier identifier)
 {
-    Object *const object = findObject(context, identifier);
-    if (object != nullptr && (object->kind & GraphicsKind) != 0)
-        return static_cast<GraphicsContext *>(object);
-    context.report({CORE_ERROR_KIND, 1, "an identifier names no graphics context"});
-    return nullptr;
+    auto *const graphics = findObject<GraphicsContext>(context, identifier);
+    if (graphics == nullptr)
+        context.report({CORE_ERROR_KIND, 1, "an identifier names no graphics context"});
+    return graphics;
 }
 
 } // namespace pelx

@@ -13,17 +13,17 @@ namespace {
 
 std::shared_mutex mutex;                             // held for a few instructions only
 std::shared_ptr<Object> objects[LastIdentifier + 1]; // pages that no identifier has reached cost no memory
-Identifier lastGiven = 0;
+Identifier lastGiven = LastIdentifier;
 
-bool inRange(Identifier identifier) { return identifier >= 1 && identifier <= LastIdentifier; }
+bool inRange(Identifier identifier) { return identifier >= FirstIdentifier && identifier <= LastIdentifier; }
 
 } // namespace
 
 Identifier registerObject(std::shared_ptr<Object> object)
 {
     const std::unique_lock lock(mutex);
-    for (Identifier tried = 0; tried < LastIdentifier; ++tried) {
-        lastGiven = lastGiven % LastIdentifier + 1;
+    for (Identifier tried = FirstIdentifier; tried <= LastIdentifier; ++tried) {
+        lastGiven = lastGiven < LastIdentifier ? lastGiven + 1 : FirstIdentifier;
         if (objects[lastGiven])
             continue;
         object->identifier = lastGiven;

@@ -28,9 +28,10 @@ public:
     Identifier identifier = 0; // 0 while unregistered
 };
 
-// Identifiers lie in 1 .. 0x3FFFF: operations put flags into the bits above. A freed one is given out again as late
-// as possible, so that whoever still uses it gets an error, not somebody else's object.
-constexpr Identifier LastIdentifier = 0x3FFFF;
+// Identifiers lie between these two: small numbers are constants that stand in the wrong place, and operations put
+// flags into the bits above. A freed one is given out again as late as possible, so that whoever still uses it gets an
+// error, not somebody else's object.
+constexpr Identifier FirstIdentifier = 0x10000, LastIdentifier = 0x3FFFF;
 
 // Names an object and owns it from then on. Returns 0 when all identifiers are taken.
 Identifier registerObject(std::shared_ptr<Object> object);
@@ -38,5 +39,12 @@ bool unregisterObject(Identifier identifier);
 
 // The object behind an identifier, or null. It stays alive until the running call ends.
 Object *findObject(ThreadContext &context, Identifier identifier);
+
+// The same for objects of one class; null for any other.
+template <class T>
+T *findObject(ThreadContext &context, Identifier identifier)
+{
+    return dynamic_cast<T *>(findObject(context, identifier));
+}
 
 } // namespace pelx

@@ -476,6 +476,7 @@ TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
         {double(a), 256, PIM_DIV_CONST | PIM_SATURATE, 6, 1},
         {double(freed), double(a), PIM_ADD, CORE_ERROR_IDENTIFIER, 1},
         {double(a), 0, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
+        {double(a), 3, PIM_ADD, CORE_ERROR_IDENTIFIER, 2}, // a constant, which names nothing
         {double(a), -7, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
         {double(a), 1e300, PIM_ADD, CORE_ERROR_IDENTIFIER, 2},
         {double(a), 1, 0x99, 6, 1}, // no operation
