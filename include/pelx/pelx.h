@@ -1,8 +1,8 @@
 /* The core library Pelx: images and other buffers, pixels in and out, errors and settings.
  *
- * Every object is named by an identifier, a number above 0. A function that fails returns 0 or does nothing, and
- * leaves an error for CoreGetError. Every function below but CoreGetError starts with the error cleared. Errors belong
- * to the calling thread; several threads may work at once, on different images.
+ * Every object is named by an identifier, a number from 65536 on: smaller constants name nothing. A function that fails
+ * returns 0 or does nothing, and leaves an error for CoreGetError. Every function below but CoreGetError starts with
+ * the error cleared. Errors belong to the calling thread; several threads may work at once, on different images.
  */
 #ifndef PELX_PELX_H
 #define PELX_PELX_H
@@ -31,9 +31,10 @@ typedef uint32_t CoreIdentifier;
 #define CORE_ONE_BIT 1u /* packed, 32 pixels to a word; a pixel is 0 or 1 */
 
 /* A 1-bit pixel read as a number is 0 or 1; read by bitwise operations beside deeper images it is 0 or all ones. Copies
- * (also clipped, looked-up, scaled and moved pixels) and results that wrap around write a 1 unless the value is 0, so
- * that every mask survives. Results that are clamped lose their fraction first, or are rounded, as the operation does
- * it for integers; then everything below 1 is 0. */
+ * (also clipped, looked-up and moved pixels) and results that wrap around write a 1 unless the value is 0, so that
+ * every mask survives. What scaling finds between pixels is rounded before, or masks would grow. Results that are
+ * clamped lose their fraction first, or are rounded, as the operation does it for integers; then everything below 1 is
+ * 0. */
 
 /* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
 
@@ -46,7 +47,8 @@ typedef uint32_t CoreIdentifier;
 
 /* --- Buffers -------------------------------------------------------------------------------------------------- */
 
-/* Makes a buffer of sizeX by sizeY pixels, all 0. Returns its identifier, or 0. */
+/* Makes a buffer of one of these kinds with sizeX by sizeY pixels, all 0; no side may be longer than 2^29. Returns its
+ * identifier, or 0. */
 CoreIdentifier CoreBufAlloc2d(CoreIdentifier system, int32_t sizeX, int32_t sizeY, uint32_t pixelType, uint64_t kind);
 
 /* The same with several bands (the colours of an image, for instance). */
@@ -86,8 +88,8 @@ void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
 /* The lowest and the highest value that the pixels of an image have: at first what their type can hold, in a view as in
- * its parent. An image whose pixels use 12 of 16 bits has the highest value 4095. Only the colour conversion PimConvert
- * looks at this range. Integer images cut fractions off. */
+ * its parent. An image whose pixels use 12 of 16 bits has the highest value 4095. Two things look at this range: the
+ * colour conversion PimConvert, and convolutions without saturation (below). Integer images cut fractions off. */
 #define CORE_LOWEST 0x2000000u
 #define CORE_HIGHEST 0x4000000u
 
@@ -131,8 +133,8 @@ void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value);
 #define CORE_OVERSCAN_ANY 0x2000   /* whatever is fastest, if the border doesn't matter; now like the one above */
 
 /* Sets one of them. With saturation off, results wrap around; but where a faster way of the processor takes over, it
- * clamps them all the same. That depends on types, sizes and coefficients: switch saturation on wherever results can
- * leave the destination's range. */
+ * clamps them all the same. That depends on types, sizes, coefficients and the source's range: switch saturation on
+ * wherever results can leave the destination's range. */
 void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value);
 
 /* --- Graphics contexts: how operations draw ------------------------------------------------------------------- */

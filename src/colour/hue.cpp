@@ -16,13 +16,13 @@ struct Scale {
     float perPixel = 1, perTurn = 1;
     float lowest;
 
-    Scale(PixelType type, const ValueRange &range) : lowest(static_cast<float>(range.lowest))
+    explicit Scale(const HostBuffer &image) : lowest(static_cast<float>(image.range.lowest))
     {
-        if (isFloat(type))
+        if (isFloat(image.type))
             return;
-        one = static_cast<float>(range.highest);
-        turn = static_cast<float>(range.highest + 1);
-        wholeTurn = static_cast<float>(range.highest + 0.5);
+        one = static_cast<float>(image.range.highest);
+        turn = static_cast<float>(image.range.highest + 1);
+        wholeTurn = static_cast<float>(image.range.highest + 0.5);
         perPixel = 1 / one;
         perTurn = 1 / turn;
     }
@@ -41,10 +41,9 @@ struct Scale {
 
 } // namespace
 
-void RgbToHsl(const HostBuffer &destination, const HostBuffer &source, const ValueRanges &ranges, std::int32_t first,
-              std::int32_t count)
+void RgbToHsl(const HostBuffer &destination, const HostBuffer &source, std::int32_t first, std::int32_t count)
 {
-    const Scale from(source.type, ranges.source), to(destination.type, ranges.destination);
+    const Scale from(source), to(destination);
     convertRuns<float, float>(destination, source, Conversion::Nearest, first, count,
                               [=](const ThreeBands<float> &rgb, ThreeRuns<float> &results, std::int32_t length) {
                                   const float *const reds = rgb[0], *const greens = rgb[1], *const blues = rgb[2];
@@ -67,9 +66,9 @@ void RgbToHsl(const HostBuffer &destination, const HostBuffer &source, const Val
                               });
 }
 
-void HslToRgb(const HostBuffer &destination, const HostBuffer &source, const ValueRanges &ranges)
+void HslToRgb(const HostBuffer &destination, const HostBuffer &source)
 {
-    const Scale from(source.type, ranges.source), to(destination.type, ranges.destination);
+    const Scale from(source), to(destination);
     convertRuns<float, float>(
         destination, source, Conversion::Nearest, 0, 3,
         [=](const ThreeBands<float> &hsl, ThreeRuns<float> &results, std::int32_t length) {

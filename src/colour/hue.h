@@ -1,7 +1,7 @@
 // Colours as hue, saturation and lightness, and back.
 #pragma once
 
-#include "colour/weights.h"
+#include "core/host_buffer.h"
 
 namespace pelx::pim {
 
@@ -10,8 +10,7 @@ namespace pelx::pim {
 // bands and are equally large; they may be the same.
 
 // Writes hue, saturation and lightness, or those of them from `first` on, as many as `count` and as there are bands.
-void RgbToHsl(const HostBuffer &destination, const HostBuffer &source, const ValueRanges &ranges, std::int32_t first,
-              std::int32_t count);
-void HslToRgb(const HostBuffer &destination, const HostBuffer &source, const ValueRanges &ranges);
+void RgbToHsl(const HostBuffer &destination, const HostBuffer &source, std::int32_t first, std::int32_t count);
+void HslToRgb(const HostBuffer &destination, const HostBuffer &source);
 
 } // namespace pelx::pim

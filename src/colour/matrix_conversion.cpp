@@ -2,6 +2,7 @@
 #include "colour/matrix_conversion.h"
 
 #include "colour/pixel_runs.h"
+#include "colour/weights.h"
 #include "core/pixel_loop.h"
 
 #include <cmath>
@@ -91,11 +92,10 @@ auto formulaInFloats(const Weights::Row &row, const ValueRange &range)
 
 } // namespace
 
-void DispatchConvert(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix,
-                     const ValueRanges *ranges)
+void DispatchConvert(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix)
 {
-    const Weights weights = chooseWeights(destination, source, matrix, *ranges);
-    const ValueRange &range = ranges->destination;
+    const ValueRange &range = destination.range;
+    const Weights weights = chooseWeights(destination, source, matrix, {range, source.range});
 
     const auto convert = [&]<class Pixel, class Result>(Conversion storing, auto formulaOf) {
         convertRuns<Pixel, Result>(

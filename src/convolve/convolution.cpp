@@ -15,7 +15,7 @@ constexpr bool is16(PixelType type) { return depthOf(type) == 16; }
 struct Given {
     const HostBuffer &destination, &source;
     const KernelView &kernel;
-    SumRange range{kernel.taps, source.type};
+    SumRange range{kernel.taps, source.range}; // of the sums that count on pixels that keep to their range
 
     // An unsigned 16-bit coefficient that a signed number can't hold is beyond all kernels for integers.
     bool fits(int bits) const
@@ -36,8 +36,8 @@ struct Given {
 Tier chooseConvolutionTier(const Given &given)
 {
     const PixelType from = given.source.type, to = given.destination.type, by = given.kernel.type;
-    if (given.kernel.factor < 1 || given.any(isFloat) || given.any(isInteger32) || from == PixelType::U16 ||
-        (is16(from) && !is16(to)))
+    if (given.kernel.factor < 1 || given.any(isFloat) || given.any(isInteger32) || (is16(from) && !is16(to)) ||
+        (from == PixelType::U16 && given.source.range.highest >= 32768)) // they read pixels as signed ones
         return Tier::Portable;
 
     // What the kernels of each size take: images from that width on, and whether sums may need more than 16 bits. Some
@@ -119,14 +119,14 @@ bool Convolution::splitInTwoPasses(const HostBuffer &destination, const HostBuff
 {
     constexpr std::int64_t smallImage = 16384;        // pixels: too few for a second pass to pay
     constexpr std::ptrdiff_t stripBytes = 256 * 1024; // of the image between the passes: it stays in the cache
-    const SumRange range(kernel.taps, source.type);
+    const SumRange range(kernel.taps, limitsOf(source.type));
     if (isFloat(source.type) || !range.fits(32) || kernel.sizeX < 3 || kernel.sizeY < 3 ||
         std::int64_t{destination.sizeX} * destination.sizeY < smallImage)
         return false;
     const std::optional<Factors> factors = FactorSeparableKernel(kernel);
     if (!factors)
         return false;
-    const std::optional<PixelType> between = typeThatHolds(SumRange(factors->row, source.type));
+    const std::optional<PixelType> between = typeThatHolds(SumRange(factors->row, limitsOf(source.type)));
     if (!between || !SplitConvolutionPays(source.type, *between, kernel.sizeX, kernel.sizeY))
         return false;
 
@@ -156,7 +156,13 @@ void Convolution::operator()(const HostBuffer &destination, const HostBuffer &so
 
 void DispatchConvolve(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &kernel)
 {
-    Convolution(destination, source, KernelView(kernel))(destination, source);
+    // The types of the images decide, as if these were at hand: pieces of 1-bit ones come as integers.
+    const auto imageOf = [](HostBuffer piece) {
+        if (piece.wholeDepth == 1)
+            piece.type = PixelType::Binary;
+        return piece;
+    };
+    Convolution(imageOf(destination), imageOf(source), KernelView(kernel))(destination, source);
 }
 
 } // namespace pelx::pim

@@ -3,12 +3,11 @@
 
 namespace pelx::pim {
 
-SumRange::SumRange(std::span<const Tap> taps, PixelType source)
+SumRange::SumRange(std::span<const Tap> taps, const ValueRange &pixels)
 {
-    const double least = lowestValue(source), most = highestValue(source);
     for (const Tap &tap : taps) {
-        lowest += tap.weight * (tap.weight < 0 ? most : least);
-        highest += tap.weight * (tap.weight < 0 ? least : most);
+        lowest += tap.weight * (tap.weight < 0 ? pixels.highest : pixels.lowest);
+        highest += tap.weight * (tap.weight < 0 ? pixels.lowest : pixels.highest);
     }
 }
 
@@ -38,7 +37,7 @@ ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, PixelType source, PixelT
 {
     if (taps_.empty())
         taps_.push_back({0, 0, 0}); // a kernel of zeros
-    const SumRange sums = range.value_or(SumRange(taps_, source));
+    const SumRange sums = range.value_or(SumRange(taps_, limitsOf(source)));
     const bool integers = !isFloat(source) && std::ranges::all_of(taps_, [](const Tap &tap) {
         return tap.weight == std::trunc(tap.weight);
     });

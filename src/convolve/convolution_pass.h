@@ -7,11 +7,11 @@
 
 namespace pelx::pim {
 
-// The least and the greatest sum that pixels of a type can give.
+// The least and the greatest sum that pixels of a range can give.
 struct SumRange {
     double lowest = 0, highest = 0;
 
-    SumRange(std::span<const Tap> taps, PixelType source);
+    SumRange(std::span<const Tap> taps, const ValueRange &pixels);
 
     // Whether a signed integer of so many bits can hold every sum.
     bool fits(int bits) const;

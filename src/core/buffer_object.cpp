@@ -105,10 +105,14 @@ HostBuffer layOut(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, 
     piece.sizeY = sizeY;
     piece.type = type;
     piece.wholeDepth = static_cast<std::uint8_t>(depthOf(type));
+    piece.range = limitsOf(type);
     piece.wholeSizeX = sizeX;
     piece.pitchBytes = (std::ptrdiff_t{sizeX} * depthOf(type) + 511) / 512 * 64;
     return piece;
 }
+
+// So an integer holds an image, a kernel as wide, and what lies around both.
+constexpr std::int32_t LargestSide = 1 << 29;
 
 std::size_t bytesOf(const HostBuffer &piece)
 {
@@ -127,11 +131,12 @@ WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t s
 
 BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY,
                            PixelType type, std::uint64_t kind)
-    : Object(kind), valueRange_(limitsOf(type))
+    : Object(kind)
 {
     HostBuffer piece = layOut(system, sizeX, sizeY, type);
     std::size_t bytes = 0;
-    if (__builtin_mul_overflow(bytesOf(piece), static_cast<std::size_t>(bands), &bytes))
+    if (std::max(sizeX, sizeY) > LargestSide ||
+        __builtin_mul_overflow(bytesOf(piece), static_cast<std::size_t>(bands), &bytes))
         throw std::bad_alloc();
     memory_ = allocatePixels(bytes);
     piece.address = memory_.get();
@@ -142,7 +147,7 @@ BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_
 
 BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
                            std::int32_t sizeY)
-    : Object(parent.kind), valueRange_(parent.valueRange_), memory_(parent.memory_), parent_(parent.identifier)
+    : Object(parent.kind), memory_(parent.memory_), parent_(parent.identifier)
 {
     for (const HostBuffer &band : parent.bands_)
         bands_.push_back(band.part(offsetX, offsetY, sizeX, sizeY));
@@ -151,13 +156,13 @@ BufferObject::BufferObject(const BufferObject &parent, std::int32_t offsetX, std
 
 BufferObject::BufferObject(const BufferObject &parent, std::int32_t band, std::int32_t offsetX, std::int32_t offsetY,
                            std::int32_t sizeX, std::int32_t sizeY)
-    : Object(parent.kind), bands_{parent.band(band).part(offsetX, offsetY, sizeX, sizeY)},
-      valueRange_(parent.valueRange_), memory_(parent.memory_), parent_(parent.identifier)
+    : Object(parent.kind), bands_{parent.band(band).part(offsetX, offsetY, sizeX, sizeY)}, memory_(parent.memory_),
+      parent_(parent.identifier)
 {
     initKernelAttributes();
 }
 
-BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind), valueRange_(limitsOf(piece.type))
+BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind)
 {
     for (std::int32_t index = 0; index < piece.bands; ++index)
         bands_.push_back(piece.band(index));

@@ -61,8 +61,12 @@ public:
     KernelAttributes &kernelAttributes() { return kernelAttributes_; }
 
     // What the pixels lie in: at first the limits of their type, in a view those of its parent.
-    const ValueRange &valueRange() const { return valueRange_; }
-    void setValueRange(const ValueRange &range) { valueRange_ = range; }
+    const ValueRange &valueRange() const { return band(0).range; }
+    void setValueRange(const ValueRange &range)
+    {
+        for (HostBuffer &band : bands_)
+            band.range = range;
+    }
 
     // Every operation marks its destination once.
     void markModified() { modifications_.fetch_add(1, std::memory_order_relaxed); }
@@ -73,7 +77,6 @@ private:
 
     std::vector<HostBuffer> bands_;
     KernelAttributes kernelAttributes_;
-    ValueRange valueRange_;
     std::shared_ptr<std::byte> memory_; // shared with all views
     Identifier parent_ = 0;
     std::atomic<std::uint32_t> modifications_{0};

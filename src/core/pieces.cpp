@@ -132,6 +132,7 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
             operands_[k].converted =
                 makeWorkPiece(*system, startOf(around) + sizeX_ + around.right, rows_ + around.down(), shown[k]);
             operands_[k].converted.piece.wholeDepth = static_cast<std::uint8_t>(depthOf(types[k]));
+            operands_[k].converted.piece.range = operands_[k].buffer->valueRange();
         }
     row_ = -rows_;
     if (bands_ > 1 || rows_ < sizeY_)
@@ -167,7 +168,8 @@ void PieceIterator::readFromCopyIfSpoilt(Operand &source)
     if (system == nullptr)
         return;
     const HostBuffer area = readArea(source.buffer->band(0));
-    const BufferObject copy(*system, bands_, area.sizeX, area.sizeY, area.type);
+    BufferObject copy(*system, bands_, area.sizeX, area.sizeY, area.type);
+    copy.setValueRange(area.range);
     for (std::int32_t band = 0; band < bands_; ++band)
         copyPixels(copy.band(band), readArea(source.buffer->band(band)));
     // The same pixels have the same places in it.

@@ -25,6 +25,7 @@ ReadableSource::ReadableSource(const BufferObject &source, const BufferObject &d
     copy_ = std::make_unique<BufferObject>(destination.system(), source.bands(), area.sizeX, area.sizeY, type);
     for (std::int32_t band = 0; band < source.bands(); ++band)
         copyPixels(copy_->band(band), area.band(band));
+    copy_->setValueRange(source.valueRange());
     pixels_ = copy_->allBands().part(around.left, around.top, source.sizeX(), source.sizeY());
 }
 

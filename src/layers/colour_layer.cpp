@@ -10,18 +10,17 @@ namespace pelx::pim {
 
 namespace {
 
-constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, const ValueRanges *> convert{
-    0x800C05, {}, Conversion::Wrap, DispatchConvert, {1, 0, 2, 3}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &> convert{
+    0x800C05, {}, Conversion::Wrap, DispatchConvert, {1, 0, 2}};
 
-// Calls work(destination, source, ranges) with the common area of all bands.
+// Calls work(destination, source) with the common area of all bands.
 template <class Work>
 void withAllBands(BufferObject &destination, const BufferObject &source, Work work)
 {
     const ReadableSource readable(source, destination, source.type(), ReadableSource::Reach::SamePixel);
     const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
     const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
-    work(destination.allBands().part(0, 0, sizeX, sizeY), readable.allBands().part(0, 0, sizeX, sizeY),
-         ValueRanges{destination.valueRange(), source.valueRange()});
+    work(destination.allBands().part(0, 0, sizeX, sizeY), readable.allBands().part(0, 0, sizeX, sizeY));
     destination.markModified();
 }
 
@@ -30,16 +29,15 @@ void withAllBands(BufferObject &destination, const BufferObject &source, Work wo
 void ConvertOverPieces(BufferObject &destination, BufferObject &source, BufferObject &matrix)
 {
     const ReadableSource coefficients(matrix, destination, PixelType::F32, ReadableSource::Reach::WholeImage);
-    withAllBands(destination, source, [&](const HostBuffer &to, const HostBuffer &from, const ValueRanges &ranges) {
-        convert.onPiece(to, from, coefficients.band(0), &ranges);
+    withAllBands(destination, source, [&](const HostBuffer &to, const HostBuffer &from) {
+        convert.onPiece(to, from, coefficients.band(0));
     });
 }
 
 void RgbToHslOverPieces(BufferObject &destination, BufferObject &source, std::int32_t first, std::int32_t count)
 {
-    withAllBands(destination, source, [=](const HostBuffer &to, const HostBuffer &from, const ValueRanges &ranges) {
-        RgbToHsl(to, from, ranges, first, count);
-    });
+    withAllBands(destination, source,
+                 [=](const HostBuffer &to, const HostBuffer &from) { RgbToHsl(to, from, first, count); });
 }
 
 void HslToRgbOverPieces(BufferObject &destination, BufferObject &source)

@@ -288,6 +288,26 @@ TEST(Convolution, ClampsOrWrapsByTheProcessorTier)
     }
 }
 
+// Pixels that keep to a narrow range let a SIMD tier take 16-bit images, too.
+TEST(Convolution, ClampsOrWrapsByTheRangeOfTheSource)
+{
+    const struct {
+        Value pixel, weight;
+        double highest;
+        Value expected;
+    } cases[] = {
+        {4095, 2, 65535, 131040 - 65536}, {4095, 2, 32768, 131040 - 65536}, {4095, 2, 32767, 65535},
+        {4095, 2, 4095, 65535},           {60000, 30000, 4095, 65535}, // a pixel beyond its range overflows no sum
+    };
+    for (const auto &test : cases) {
+        const Image kernel(CORE_UNSIGNED_16, 4, 4, std::vector<Value>(16, test.weight), CORE_KERNEL);
+        const Image image(CORE_UNSIGNED_16, 30, 4, std::vector<Value>(120, test.pixel));
+        CoreBufControl(image, CORE_HIGHEST, test.highest);
+        PimConvolve(image, image, kernel);
+        EXPECT_EQ(image.pixels()[0], test.expected) << test.pixel << ", up to " << test.highest;
+    }
+}
+
 // --- Predefined filters ---
 
 using Pixel = std::function<Value(std::int32_t, std::int32_t)>;
@@ -574,6 +594,16 @@ TEST(Convolution, RunsOnAnotherSystem)
     PimTranslate(source, there, 2.5, -1.25, PIM_DEFAULT);
     EXPECT_EQ(there.pixels(), here.pixels());
     EXPECT_EQ(received, 4);
+
+    // 1-bit images are 1-bit images there, too: quotients by a power of two are rounded down.
+    const Image bits(CORE_ONE_BIT, 10, 5, std::vector<Value>(50, 1)), quotientsHere(CORE_SIGNED_16, 10, 5);
+    const Image quotientsThere(test::OnSystem{system.identifier}, CORE_SIGNED_16, 10, 5);
+    const Image quarter(CORE_SIGNED_8, 3, 3, std::vector<Value>(9, -1), CORE_KERNEL);
+    CoreBufControlNeighborhood(quarter, CORE_KERNEL_FACTOR, 4);
+    PimConvolve(bits, quotientsHere, quarter);
+    PimConvolve(bits, quotientsThere, quarter);
+    EXPECT_EQ(quotientsHere.pixels(), std::vector<Value>(50, -3));
+    EXPECT_EQ(quotientsThere.pixels(), quotientsHere.pixels());
 
     // The tier goes by the width of the images, not by that of the piece inside their border.
     const Image white(CORE_UNSIGNED_8, 10, 5), sumsHere(CORE_UNSIGNED_8, 10, 5);
