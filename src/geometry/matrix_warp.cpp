@@ -87,6 +87,13 @@ std::optional<Polygon> coveredPart(const Matrix &matrix, const HostBuffer &desti
     Polygon result(from);
     if (isAffine(matrix)) {
         project(inverse, result);
+        // Of corners that far away no digits are left for the pixels between them. The source may cover them all then:
+        // the ends of each row are tested anyway.
+        const auto hasPlace = [](const Point &corner) {
+            return std::max(std::fabs(corner.x), std::fabs(corner.y)) <= 0x1p40;
+        };
+        if (!std::ranges::all_of(result, hasPlace))
+            return Polygon(to);
         for (Point &corner : result)
             corner = {snapToWhole(corner.x, 2), snapToWhole(corner.y, 2)};
     } else if (hasImage(matrix, Polygon(to))) {
@@ -335,7 +342,7 @@ void DispatchMatrixWarp(const HostBuffer &destination, const HostBuffer &source,
     Matrix values{{{}, {}, {0, 0, 1}}};
     if (matrix.sizeX < 3 || matrix.sizeY < 2)
         return currentThread().report(NoInverse);
-    for (std::int32_t row = 0; row < std::min(matrix.sizeY, 3); ++row)
+    for (std::int32_t row = 0; row < (matrix.sizeY == 3 ? 3 : 2); ++row)
         std::copy_n(reinterpret_cast<const float *>(matrix.address + row * matrix.pitchBytes), 3,
                     values[static_cast<std::size_t>(row)].begin());
     warp(destination, source, values, interpolationMode);

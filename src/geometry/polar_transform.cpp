@@ -141,14 +141,15 @@ void findAngles(Run<double> &angles, std::int32_t count, double right, double up
         angles[static_cast<std::size_t>(-right)] = 0;
 }
 
-// Positions as integers with that many fraction bits, which are sampled two to three times as fast.
-void roundPositions(Run<std::int32_t> &rounded, const Run<double> &positions, std::int32_t count, int bits)
+// Positions as integers with that many fraction bits, which are sampled two to three times as fast. Where nothing lies
+// around the strip, one of -0.5 is outside: negative ones with fractions become the next number below then.
+void roundPositions(Run<std::int32_t> &rounded, const Run<double> &positions, std::int32_t count, int bits, bool alone)
 {
-    const double one = 1 << bits, limit = LargestInteger * one;
+    const double one = 1 << bits, limit = LargestInteger * one, down = alone && bits > 0 ? -1 : -0.5;
     for (std::int32_t i = 0; i < count; ++i) {
         const double position = positions[i] * one;
         const double limited = position > -limit ? (position < limit ? position : limit) : -limit;
-        rounded[i] = static_cast<std::int32_t>(limited + (limited < 0 ? -0.5 : 0.5));
+        rounded[i] = static_cast<std::int32_t>(limited + (limited < 0 ? down : 0.5));
     }
 }
 
@@ -161,6 +162,7 @@ void rollUp(const HostBuffer &destination, const HostBuffer &strip, const Sample
     const bool inIntegers = weightsAreIntegers && interpolation != Interpolation::Bicubic &&
                             std::max({turn, lastColumn, lastRow}) < LargestInteger;
     const int bits = interpolation == Interpolation::Nearest ? 0 : 14;
+    const bool alone = strip.around.across() + strip.around.down() == 0;
     Run<double> angles, columns, rows;
     Run<std::int32_t> x, y;
     for (std::int32_t row = 0; row < destination.sizeY; ++row)
@@ -183,8 +185,8 @@ void rollUp(const HostBuffer &destination, const HostBuffer &strip, const Sample
             }
             const HostBuffer run = destination.part(left, row, count, 1);
             if (inIntegers) {
-                roundPositions(x, columns, count, bits);
-                roundPositions(y, rows, count, bits);
+                roundPositions(x, columns, count, bits, alone);
+                roundPositions(y, rows, count, bits, alone);
                 sampler.sample(interpolation, run, FixedPositions{x.data(), y.data(), bits});
             } else {
                 sampler.sample(interpolation, run, RealPositions{columns.data(), rows.data(), 0, weightsAreIntegers});

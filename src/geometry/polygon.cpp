@@ -40,6 +40,10 @@ void Polygon::clipTo(const Rectangle &rectangle)
     // Corners beyond all numbers have no place.
     if (std::ranges::any_of(corners_, [](const Point &point) { return !std::isfinite(point.x + point.y); }))
         corners_.clear();
+    // A crossing loses its digits when the next corner lies far away.
+    for (Point &corner : corners_)
+        corner = {std::clamp(corner.x, rectangle.left, rectangle.right),
+                  std::clamp(corner.y, rectangle.top, rectangle.bottom)};
 }
 
 Rectangle Polygon::bounds() const

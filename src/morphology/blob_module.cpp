@@ -7,7 +7,7 @@
 
 #include <dlfcn.h>
 
-#include <filesystem>
+#include <climits>
 #include <mutex>
 #include <string>
 
@@ -44,11 +44,16 @@ std::string wanted = "libpelxblob.so.0";
 BlobModule functions;
 bool loaded = false; // it stays so until the process ends
 
-// The directory of this library; another place could hold anything.
-std::filesystem::path ownDirectory()
+// The directory from which the loader took this library; another place could hold anything. (The name by which it was
+// loaded may count from a directory that the process has left since.)
+std::string ownDirectory()
 {
     Dl_info own;
-    return dladdr(&mutex, &own) != 0 ? std::filesystem::path(own.dli_fname).parent_path() : std::filesystem::path();
+    void *library = nullptr;
+    char directory[2 * PATH_MAX]; // the process's directory and what follows it
+    if (dladdr1(&mutex, &own, &library, RTLD_DL_LINKMAP) == 0 || dlinfo(library, RTLD_DI_ORIGIN, directory) != 0)
+        return {};
+    return directory;
 }
 
 // An identifier for the pixels of a piece, which it frees again.
@@ -103,8 +108,9 @@ bool LoadBlobModule(const char *fileName)
     }
     if (loaded)
         return true;
-    const std::filesystem::path directory = ownDirectory();
-    void *const library = directory.empty() ? nullptr : dlopen((directory / wanted).c_str(), RTLD_NOW | RTLD_LOCAL);
+    const std::string directory = ownDirectory();
+    void *const library =
+        directory.empty() ? nullptr : dlopen((directory + "/" + wanted).c_str(), RTLD_NOW | RTLD_LOCAL);
     loaded = library != nullptr && functions.find(library);
     return loaded;
 }

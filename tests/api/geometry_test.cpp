@@ -228,6 +228,8 @@ TEST(WarpByMatrix, FollowsAnyMatrix)
     checkMatrix("a strong enlargement", {20, 20}, {12, 12}, {0.0001f, 0, 3.2f, 0.0001f, -0.0001f, 4.3f});
     checkMatrix("a strong reduction", {20, 20}, {12, 12}, {9999, 3, -49985, 2, -10001, 60010});
     checkMatrix("a shift", {30, 20}, {30, 20}, {1, 0, 2.3f, 0, 1, -1.6f});
+    for (const float seen : {1e-14f, 6e-17f, 1e-30f}) // a plane that is seen edge-on
+        checkMatrix("a squeeze", {30, 24}, {60, 50}, {-0.5f * seen, -0.8f * seen, 15.2f, 0.8f, -0.5f, -4.3f});
     checkMatrix("a perspective", {50, 40}, {60, 50}, {0.9f, 0.1f, 5, 0.05f, 0.95f, 5, 0.004f, 0.002f, 1});
     // The horizon runs through the destination, beside what comes from the source.
     checkMatrix("a steep perspective", {50, 40}, {80, 30}, {1, 0.2f, -9, 0.3f, 1.5f, 2, -0.02f, 0.001f, 1});
@@ -315,6 +317,16 @@ TEST(WarpByMatrix, RefusesWhatHasNoInverse)
         EXPECT_EQ(CoreGetError(nullptr), test.number);
         EXPECT_EQ(result.pixels(), std::vector<Value>(81, test.left));
     }
+}
+
+TEST(WarpByMatrix, ReadsADepthFromThreeRowsOnly)
+{
+    const Image source(CORE_UNSIGNED_8, 4, 1, {1, 2, 3, 4}), result(CORE_UNSIGNED_8, 4, 1);
+    const Image matrix(CORE_FLOAT_32, 3, 4, {1, 0, 1, 0, 1, 0, 0, 0, 2, 9, 9, 9}, CORE_MATRIX);
+    CoreControl(CORE_CHECK_ARGUMENTS, 0);
+    PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_NEAREST);
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{2, 3, 4, 0}));
 }
 
 // Nothing outside the images is touched, whatever the matrix: sanitizers watch.

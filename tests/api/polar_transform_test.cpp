@@ -114,6 +114,19 @@ TEST(PolarTransform, AFullTurnLeavesNoGap)
             }
 }
 
+TEST(PolarTransform, LeavesOutWhatLiesHalfAPixelBesideTheStrip)
+{
+    // Row 0 lies at a radius of 4.5: 5 pixels above the centre nothing of the strip is near, 4 pixels above it row 0
+    // is.
+    const Image strip(CORE_UNSIGNED_8, 30, 3, std::vector<Value>(90, 9));
+    for (const std::uint32_t mode : {PIM_NEAREST, PIM_BILINEAR}) {
+        const Image result(CORE_UNSIGNED_8, 11, 11);
+        Ring{5, 5, 1.5, 4.5, 0, 360}.transform(strip, result, PIM_FROM_POLAR, mode);
+        EXPECT_EQ(result.get().at(5, 0), 0) << mode;
+        EXPECT_EQ(result.get().at(5, 1), 9) << mode;
+    }
+}
+
 // Coordinates that don't fit into the usual fixed-point numbers.
 TEST(PolarTransform, FarFromTheOrigin)
 {
