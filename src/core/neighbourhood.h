@@ -5,6 +5,8 @@
 #include "core/thread_context.h"
 #include "pelx/pelx.h"
 
+#include <algorithm>
+
 namespace pelx {
 
 constexpr std::int32_t SentinelEnable = CORE_ON; // no other value switches a setting on
@@ -50,11 +52,12 @@ struct Surroundings {
     double value = 0;   // cut down to the source's pixel type; around a source that is shown as Truth the byte itself
     bool alone = false; // the images' common area ends like an image: nothing around it is read
 
-    // Of an operation with a neighbourhood of that size.
+    // Of an operation with a neighbourhood of that size, whose centre may lie beside it.
     static constexpr Surroundings of(std::int32_t sizeX, std::int32_t sizeY, const KernelAttributes &kernel)
     {
         const bool skipped = kernel.overscan == CORE_OVERSCAN_NONE || kernel.overscan == CORE_OVERSCAN_ANY;
-        return {{kernel.centreX, kernel.centreY, sizeX - 1 - kernel.centreX, sizeY - 1 - kernel.centreY},
+        return {{std::max(kernel.centreX, 0), std::max(kernel.centreY, 0), std::max(sizeX - 1 - kernel.centreX, 0),
+                 std::max(sizeY - 1 - kernel.centreY, 0)},
                 skipped                                     ? Border::Skipped
                 : kernel.overscan == CORE_OVERSCAN_CONSTANT ? Border::Constant
                                                             : Border::Repeated,

@@ -104,7 +104,8 @@ void storeBits(const HostBuffer &destination, const HostBuffer &plane, const Res
 {
     if (form.factor != 1 && form.factor != -1)
         return fillPixels(destination, 0); // a quotient below 1
-    const std::int32_t threshold = isSigned(plane.type) || isFloat(plane.type) ? 0 : 1 << (form.bits - 1);
+    // Smoothed images and magnitudes have no sign: there the middle of the range divides them.
+    const std::int32_t threshold = form.bits == 8 || form.bits == 15 ? 1 << (form.bits - 1) : 0;
     visitPlane(plane, [&]<class Result> {
         forEachPixel<Result>(
             plane,

@@ -27,10 +27,10 @@ KernelView fittingKernel(const HostBuffer &result, const RecursiveFilter &filter
     while (side > largest && smoothness > 1)
         side = sampledSide(filter.family, response, --smoothness, bits);
 
-    // The centre is as far from the middle as that of the kernel buffer.
+    // The centre is as far from the middle as that of the kernel buffer, so it may lie beside the weights.
     const std::int32_t right = bounds.kernelAttributes->centreX - middleOf(bounds.sizeX),
                        down = bounds.kernelAttributes->centreY - middleOf(bounds.sizeY);
-    side = std::max({std::min(side, largest), 2 * std::abs(right) + 1, 2 * std::abs(down) + 1, 3});
+    side = std::min(std::max({side, 2 * std::abs(right) + 1, 2 * std::abs(down) + 1}), largest);
 
     const PixelType type = isFloat(result.type)           ? PixelType::F32
                            : response == Response::Smooth ? (bits == 8 ? PixelType::U8 : PixelType::U16)

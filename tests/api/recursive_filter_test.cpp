@@ -244,7 +244,7 @@ Picture workingForm(const Picture &picture, std::uint32_t type, bool whole, bool
 Value stored(Value result, int bits, bool isSigned, bool whole, std::uint32_t type)
 {
     if (type == CORE_ONE_BIT)
-        return result > (whole && bits == 8 ? 128 : 0);
+        return result > (bits == 8 ? 128 : 0);
     if (test::isFloat(type))
         return std::ldexp(result, 16 - bits);
     const int depth = static_cast<int>(type & 0xFF), up = depth - bits;
@@ -420,6 +420,29 @@ TEST(RecursiveFilter, SampledMovesWithTheCentreOfItsKernel)
         kernel.set(CORE_KERNEL_CENTRE_Y, 5 - 2);
         const Picture moved = convolve(picture, CORE_UNSIGNED_8, kernel);
         EXPECT_EQ(part(moved, 16, 8, 16, 12).pixels, part(middle, 10, 10, 16, 12).pixels);
+    }
+}
+
+// However far its centre lies from the middle, a kernel is never larger than the buffer allows.
+TEST(RecursiveFilter, SampledTakesACentreBesideItsWeights)
+{
+    constexpr std::int32_t width = 50001;
+    Picture picture{width, 3, std::vector<Value>(3 * width, 10)};
+    for (std::int32_t y = 0; y < 3; ++y)
+        std::fill_n(&picture.at(width - 100, y), 100, 200);
+    for (const std::uint32_t family : families) {
+        const Image kernel(test::OnSystem{CORE_HOST_SYSTEM}, CORE_UNSIGNED_16, width, 3, CORE_KERNEL);
+        const Image image(CORE_UNSIGNED_8, width, 3);
+        CoreBufControlNeighborhood(kernel, CORE_KERNEL_KIND,
+                                   family == PIM_FIRST_ORDER ? CORE_FIRST_ORDER : CORE_SECOND_ORDER);
+        CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_X, 0); // reads 25000 columns to the right
+        image.put(picture);
+        PimConvolve(image, image, kernel);
+        EXPECT_EQ(CoreGetError(nullptr), 0);
+        const Picture result = image.get();
+        EXPECT_NEAR(result.at(0, 1), 10, 1);
+        EXPECT_NEAR(result.at(width - 1 - width / 2, 1), 200, 15);
+        EXPECT_NEAR(result.at(width - 1, 1), 200, 15);
     }
 }
 
