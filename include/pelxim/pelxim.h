@@ -375,7 +375,8 @@ void PimCloseUnpack(struct CallObject *call);
 void PimThin(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
 void PimThinUnpack(struct CallObject *call);
 
-/* Thickening: bright figures grow without joining. */
+/* Thickening: bright figures grow without joining. With PIM_BINARY they may touch at corners in the end: label them
+ * with PIM_FOUR_NEIGHBOURS. */
 void PimThick(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
 void PimThickUnpack(struct CallObject *call);
 
@@ -412,13 +413,15 @@ void PimRankUnpack(struct CallObject *call);
 
 /* The first four run `count` times; PIM_HIT_OR_MISS and PIM_MATCH ignore it. Sums and differences are clamped to the
  * source's range (those of 32 bits wrap around); CORE_KERNEL_SATURATION tells whether what the destination can't hold
- * is clamped, too.
+ * is clamped, too. With CORE_OVERSCAN_NONE the border keeps its old pixels, and every further time they count for those
+ * beside them: so they creep inwards.
  *
  * With PIM_BINARY, and from a 1-bit source in any mode, an entry asks for a pixel that is 0 or one that isn't. Where
  * all entries get what they ask for, thickening sets a pixel and thinning clears it. Dilation sets one where any entry
  * does, erosion clears it where any doesn't. Pixels left and right of the image, or of a view, take no part then, and
  * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is PIM_GREY.
- */
+ *
+ * Area filters of masks need more memory for some bands than for others: where it runs out, the first may be done. */
 void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
                 uint32_t mode);
 void PimMorphicUnpack(struct CallObject *call);
@@ -436,7 +439,8 @@ void PimConnectMapUnpack(struct CallObject *call);
  *
  * Spectra are float images, or signed 32-bit ones that hold 512 times the value for images of up to 8 bits, 128 times
  * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 64 x 64 pixels comes back as it was, one of 256 x
- * 256 within one level, larger ones lose more. Through a float spectrum 8- and 16-bit images of any size come back.
+ * 256 within one level, larger ones lose more. Spectra of 32-bit images keep no fraction. Through a float spectrum 8-
+ * and 16-bit images of any size come back.
  * PIM_DCT brings 8-bit images back through both, 16-bit ones through an integer spectrum within 0.1 % of their range.
  * It also takes a signed 16-bit image into another one, which holds 8 times the value: pixels up to 511 fit.
  */
@@ -471,9 +475,10 @@ void PimConnectMapUnpack(struct CallObject *call);
  *
  * PIM_MAGNITUDE_AND_ANGLE takes images of any size, all float or none. The sources are the X and Y components of
  * vectors, Y pointing down; destination1 gets their lengths, destination2 their angles: 256 units make a turn in images
- * of every type, from the right counter-clockwise. Results of one band combine the vectors of three, as for the edges
- * of a colour image: their angle is an orientation, from 0 to 128, and in float images lengths are then 16 times as
- * large. Integer lengths are rounded down: they may be 1 too small, or off by 1/400 of the largest component. */
+ * of every type, from the right counter-clockwise. When both results have one band, the vectors of three are combined,
+ * as for the edges of a colour image: their angle is an orientation, from 0 to 128, and in float images lengths are
+ * then 16 times as large. Integer lengths are rounded down: they may be 1 too small, or off by 1/400 of the largest
+ * component. */
 void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
                   CoreIdentifier destination2, uint32_t transform, uint32_t control);
 void PimTransformUnpack(struct CallObject *call);
@@ -587,13 +592,16 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
 #define PIM_WATERSHED_FILL_SOURCE 0x200u /* writes into the source, too: basins filled up to where they overflow */
 #define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels; 255 is a wall, in 16-bit destinations 65535 */
 
+/* Basins beside those labels count from 1, too: no line runs between one and a marker with the same number. */
+
 /* Floods an image level by level and divides it into the basins that fill. `marker` may be 0. If it isn't, each
  * connected region where it is 0 becomes a basin. So does each minimum (or maximum) of the source that is at least
  * `variation` levels deep; shallower ones join their neighbours. PIM_DEFAULT stands for a variation of 1, and with 0
  * only the marker makes basins.
  *
  * Images have 8 or 16 bits. Where there are more basins than labels, these repeat; lines run between all of them.
- * Pixels in no basin are 0 among labels, all ones by immersion. */
+ * Pixels in no basin are 0 among labels, all ones by immersion. Some bands need more memory than others: where it runs
+ * out, the first may be done. */
 void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
                   uint32_t control);
 void PimWatershedUnpack(struct CallObject *call);
@@ -639,7 +647,8 @@ void PimAllocResultUnpack(struct CallObject *call);
 #define PIM_EVENT_VALUE 0x0u
 
 /* Plus the form in which the numbers are wanted. Without one, statistics are doubles; all other entries are 32-bit
- * integers or, of the FLOAT kinds, floats. */
+ * integers or, of the FLOAT kinds, floats. Integers have no sign as floats or doubles: for negative numbers take a
+ * result of a FLOAT kind, or PIM_AS_INT32. */
 #define PIM_AS_INT32 0x40000u
 #define PIM_AS_FLOAT 0x80000u
 #define PIM_AS_DOUBLE 0x100000u
@@ -690,8 +699,8 @@ void PimHistogramUnpack(struct CallObject *call);
 #define PIM_STAT_SUM_ABS 0x8u
 #define PIM_STAT_SUM_OF_SQUARES 0x400u
 #define PIM_STAT_MEAN 0x8000000u
-#define PIM_STAT_STANDARD_DEVIATION 0x10000000u
-#define PIM_STAT_ALL 0x40000000u /* on its own */
+#define PIM_STAT_STANDARD_DEVIATION 0x10000000u /* loses digits where 32-bit pixels are far from 0 */
+#define PIM_STAT_ALL 0x40000000u                /* on its own */
 
 /* Of which pixels: of those that meet one of the conditions above (PIM_IN_RANGE, ...), or one of these. */
 #define PIM_ALL_PIXELS 0

@@ -47,20 +47,22 @@ struct Limits {
                 high = static_cast<double>(narrowConstant<T>(high));
             });
     }
-};
 
-// Returns the low limit that was used; without a destination that is all it does.
-std::int32_t binarize(BufferObject *destination, BufferObject &source, Limits limits)
-{
-    if (limits.automatic()) {
-        BufferObject plane(source, 0);
-        limits.fillIn(AutoThreshold(plane));
+    // What they are for an image with one band.
+    Limits settledFor(BufferObject &plane) const
+    {
+        Limits result = *this;
+        if (automatic())
+            result.fillIn(AutoThreshold(plane));
+        result.narrowTo(plane.type());
+        return result;
     }
-    limits.narrowTo(source.type());
-    if (destination != nullptr)
-        binarizeBuffer(*destination, source, static_cast<Condition>(limits.condition), limits.low, limits.high);
-    return static_cast<std::int32_t>(TruncateToInt(isFloat(source.type()) ? std::round(limits.low) : limits.low));
-}
+
+    void apply(BufferObject &destination, BufferObject &source) const
+    {
+        binarizeBuffer(destination, source, static_cast<Condition>(condition), low, high);
+    }
+};
 
 void BinarizeWorker(Identifier source, Identifier destination, Limits limits, std::int32_t *threshold,
                     ThreadContext &context)
@@ -71,21 +73,29 @@ void BinarizeWorker(Identifier source, Identifier destination, Limits limits, st
         return;
     if (limits.condition == PIM_DEFAULT)
         limits.condition = PIM_GREATER_OR_EQUAL;
-    std::int32_t used = 0;
+    double used = 0;
     reportingFailures(context, NoAnalysisMemory, [&] {
-        if (!limits.automatic() || to == nullptr || from->bands() != 3 || to->bands() != 3) {
-            used = binarize(to, *from, limits);
-            return;
+        // Each colour has a threshold of its own. All are found before the first pixel is written.
+        const bool apart = limits.automatic() && to != nullptr && from->bands() == 3 && to->bands() == 3;
+        std::vector<Limits> settled;
+        for (std::int32_t band = 0; band < (apart ? 3 : 1); ++band) {
+            BufferObject plane(*from, band);
+            settled.push_back(limits.settledFor(plane));
         }
-        // Each colour has a threshold of its own.
+        used = settled.back().low;
+        if (to == nullptr)
+            return;
+        if (!apart)
+            return settled.front().apply(*to, *from);
+        const MemoryKeeper keeper; // what the first band needs is there for the others
         for (std::int32_t band = 0; band < 3; ++band) {
             BufferObject toBand(*to, band), fromBand(*from, band);
-            used = binarize(&toBand, fromBand, limits);
+            settled[static_cast<std::size_t>(band)].apply(toBand, fromBand);
         }
         to->markModified();
     });
     if (threshold != nullptr)
-        *threshold = used;
+        *threshold = static_cast<std::int32_t>(TruncateToInt(isFloat(from->type()) ? std::round(used) : used));
 }
 
 } // namespace

@@ -42,6 +42,15 @@ void copyIntoRange(BufferObject &destination, BufferObject &source)
         clipBuffer(destination, source, Condition::OutOfRange, lowest, highest, lowest, highest);
 }
 
+// Each band of the destination gets the same pixels.
+void copyIntoEachBand(BufferObject &destination, const BufferObject &source)
+{
+    HostBuffer pixels = source.band(0);
+    pixels.bands = 3;
+    BufferObject thrice(pixels);
+    copyIntoRange(destination, thrice);
+}
+
 // One row for each band of the destination.
 void convertByRows(BufferObject &destination, BufferObject &source, std::initializer_list<std::array<float, 3>> rows)
 {
@@ -89,7 +98,7 @@ void ConvertWorker(Identifier source, Identifier destination, std::uint32_t conv
     case PIM_TO_LIGHTNESS: return RgbToHslOverPieces(*to, *from, 2, 1);
     case PIM_HSL_TO_RGB: return HslToRgbOverPieces(*to, *from);
     case PIM_RGB_TO_LUMINANCE: return convertByRows(*to, *from, {{0.299f, 0.587f, 0.114f}});
-    case PIM_GREY_TO_RGB: return convertByRows(*to, *from, {{1, 0, 0}, {1, 0, 0}, {1, 0, 0}});
+    case PIM_GREY_TO_RGB: return copyIntoEachBand(*to, *from);
     default: context.report(NoConversion);
     }
 }

@@ -17,7 +17,6 @@ constexpr Failure BadControl{41, 5, "the control word takes one way to find angl
 constexpr std::uint32_t InsideFlags = PIM_INSIDE | PIM_ANY_BORDER;
 constexpr std::uint32_t BothFast = PIM_FAST_ANGLE | PIM_FAST_MAGNITUDE;
 constexpr std::uint32_t BothExact = PIM_EXACT_ANGLE | PIM_EXACT_MAGNITUDE;
-constexpr std::uint32_t NoAngle = 0x1, NoMagnitude = 0x2; // for other systems
 
 // The control word as the server half expects it: one that tells only half of it gets the other half alike.
 std::uint32_t complete(std::uint32_t control, std::uint32_t kernel, Identifier magnitude, Identifier angle)

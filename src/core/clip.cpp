@@ -13,8 +13,11 @@ void clipBuffer(BufferObject &destination, BufferObject &source, Condition condi
     if (condition != Condition::OutOfRange || low > highestValue(source.type()))
         writeHigh = writeLow;
 
+    // Beside floats, 1-bit pixels are floats, too: else a 0.3 would be rounded to 0 on its way to them.
+    const bool asFloats = isBinary(destination.type()) && isFloat(source.type());
     BufferObject *const buffers[] = {&destination, &source};
-    for (PieceIterator pieces(WalkRule::all(Shown::Unpacked), buffers); pieces.next(); pieces.store(Conversion::Wrap))
+    for (PieceIterator pieces(WalkRule::all(asFloats ? Shown::Alike : Shown::Unpacked), buffers); pieces.next();
+         pieces.store(Conversion::Wrap))
         visitPixelType(pieces[0].type, [&]<class D> {
             visitPixelType(pieces[1].type, [&]<class S> {
                 const S lowest = pixelsBetween<S>(low, std::numeric_limits<double>::infinity()).first;

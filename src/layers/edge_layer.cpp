@@ -39,7 +39,13 @@ void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferOb
                           std::int32_t threshold)
 {
     if (magnitude != nullptr && angle != nullptr && samePixels(magnitude->band(0), angle->band(0)))
-        magnitude = nullptr; // such an image would end with the angles
+        control |= NoMagnitude; // such an image would end with the angles
+    if ((control & NoAngle) != 0)
+        angle = nullptr;
+    else if ((control & NoMagnitude) != 0)
+        magnitude = nullptr;
+    if (magnitude == nullptr && angle == nullptr)
+        return;
     BufferObject *const buffers[] = {magnitude, angle, &source};
 
     // All pieces are computed in the same way, which follows from the whole images.

@@ -193,6 +193,7 @@ void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Eq
         copy = makeTemporary(source.system(), 1, source.sizeX(), source.sizeY(), source.type());
         copyBuffer(*copy, source);
     }
+    const MemoryKeeper keeper; // what the first band needs is there for the others
     for (std::int32_t band = 0; band < bands; ++band) {
         const Replacement &replacement = replacements[oneForAll ? 0 : static_cast<std::size_t>(band)];
         BufferObject to(destination, band), from(copy ? *copy : source, oneForAll ? 0 : band);

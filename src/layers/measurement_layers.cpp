@@ -97,8 +97,9 @@ void ProjectOverPieces(BufferObject &projection, BufferObject &source, std::int3
             projectLayer.onPiece(pieces[0], pieces[1], angle, pieces.row());
         });
     };
-    measureInNumbersOf(source, projection, project,
-                       [](const HostBuffer &to, const HostBuffer &from) { convertEntries(to, from, PixelType::U32); });
+    measureInNumbersOf(source, projection, project, [&](const HostBuffer &to, const HostBuffer &from) {
+        convertEntries(to, from, isSigned(source.type()) ? PixelType::S32 : PixelType::U32);
+    });
 }
 
 void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject *mask, std::int32_t selector,

@@ -1,5 +1,7 @@
 #include "support/operation_check.h"
 
+#include "core/test_controls.h"
+
 #include <pelxim/pelxim.h>
 
 #include <gtest/gtest.h>
@@ -132,6 +134,22 @@ TEST(AutomaticThreshold, IsEachColoursOwn)
     CoreBufGet2d(colour, result);
     EXPECT_EQ(std::vector(result, result + 6), (std::vector<std::uint8_t>{0, 255, 255, 0, 0, 255}));
     CoreBufFree(colour);
+}
+
+TEST(AutomaticThreshold, ThatFindsNoMemoryLeavesAllBands)
+{
+    std::vector<Value> pixels(300);
+    for (std::size_t index = 0; index < pixels.size(); ++index)
+        pixels[index] = index % 2 * 100 + index / 100;
+    const Image source(test::Bands{3}, CORE_UNSIGNED_8, 10, 10, pixels), result(test::Bands{3}, CORE_FLOAT_32, 10, 10);
+    int first = 0;
+    do {
+        EXPECT_EQ(result.pixels(), std::vector<Value>(300, 0)) << "allocation " << first;
+        pelx::test::failAllocations(first++, 99);
+        PimBinarize(source, result, PIM_DEFAULT, PIM_DEFAULT, 0);
+        pelx::test::failAllocations(0, 0);
+    } while (CoreGetError(nullptr) != 0);
+    EXPECT_GT(first, 3);
 }
 
 TEST(Binarize, RefusesImpossibleConditions)

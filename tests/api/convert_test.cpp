@@ -1,6 +1,7 @@
 // PimConvert: colour matrices, and hue, saturation and lightness.
 #include "core/call.h"
 #include "core/system.h"
+#include "layers/record_server.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -235,6 +236,29 @@ TEST(Colours, BecomeGreyAndBack)
     }
     PimConvert(colour, back, PIM_DEFAULT);
     EXPECT_EQ(back.pixels(), colour.pixels());
+
+    // A band of the destination may be the source, and floats needn't be numbers that a matrix can weigh.
+    const Image real(CORE_FLOAT_32, 3, 1, {-INFINITY, INFINITY, 300}), bands(Bands{3}, CORE_UNSIGNED_8, 3, 1);
+    PimConvert(real, bands, PIM_GREY_TO_RGB);
+    EXPECT_EQ(bands.pixels(), (Pixels{0, 255, 255, 0, 255, 255, 0, 255, 255}));
+    const CoreIdentifier green = CoreBufChildColor2d(colour, 1, 0, 0, 5, 1);
+    PimConvert(green, colour, PIM_GREY_TO_RGB);
+    CoreBufFree(green);
+    EXPECT_EQ(colour.pixels(), (Pixels{0, 255, 0, 9, 100, 0, 255, 0, 9, 100, 0, 255, 0, 9, 100}));
+}
+
+TEST(ColourMatrix, TravelsToAnotherSystemWithTheRangesOfTheImages)
+{
+    int arguments = 0;
+    const pelx::SystemObject &system = pelx::addSystem(1001, [&](const CallObject &record) {
+        arguments = record.count;
+        pelx::pim::ServeKernelRecord(record);
+    });
+    const Image source(CORE_UNSIGNED_8, 2, 1, {100, 200}), there(test::OnSystem{system.identifier}, source.type, 2, 1);
+    CoreBufControl(there, CORE_HIGHEST, 150);
+    PimConvert(source, there, Matrix(3, {1, 0, 0}).word());
+    EXPECT_EQ(there.pixels(), (Pixels{100, 150}));
+    EXPECT_EQ(arguments, 3);
 }
 
 TEST(Colours, HaveHueSaturationAndLightness)

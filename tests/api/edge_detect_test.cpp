@@ -3,6 +3,7 @@
 
 #include "core/system.h"
 #include "core/test_controls.h"
+#include "layers/record_server.h"
 
 #include <pelxim/pelxim.h>
 
@@ -277,6 +278,36 @@ TEST(EdgeDetection, IntoOneImageGivesTheAngles)
     PimEdgeDetect(source, both, both, PIM_SOBEL, PIM_DEFAULT, 0);
     PimEdgeDetect(source, 0, alone, PIM_SOBEL, PIM_DEFAULT, 0);
     EXPECT_EQ(both.pixels(), alone.pixels());
+
+    // Another system is told that there are no magnitudes.
+    std::int64_t control = 0;
+    const pelx::SystemObject &system = pelx::addSystem(1001, [&](const CallObject &record) {
+        control = record[4].integer;
+        pelx::pim::ServeKernelRecord(record);
+    });
+    const Image there(test::OnSystem{system.identifier}, CORE_UNSIGNED_8, 12, 3);
+    PimEdgeDetect(source, there, there, PIM_SOBEL, PIM_DEFAULT, 0);
+    EXPECT_EQ(there.pixels(), alone.pixels());
+    EXPECT_EQ(control, PIM_FAST_ANGLE | PIM_FAST_MAGNITUDE | 0x2);
+}
+
+TEST(EdgeDetection, LeavesTheImageThatTheControlWordExcludes)
+{
+    constexpr std::uint32_t noAngle = 0x1, noMagnitude = 0x2;
+    const Image source(CORE_UNSIGNED_8, 12, 3, std::vector<Value>(36, 5));
+    const Image magnitudes(CORE_UNSIGNED_8, 12, 3), angles(CORE_UNSIGNED_8, 12, 3);
+    const auto written = [&](std::uint32_t excluded, bool magnitude, bool angle) {
+        CoreBufClear(magnitudes, 9);
+        CoreBufClear(angles, 9);
+        PimEdgeDetect(source, magnitude ? magnitudes : 0, angle ? angles : 0, PIM_SOBEL,
+                      PIM_FAST_ANGLE | PIM_FAST_MAGNITUDE | excluded, 0);
+        EXPECT_EQ(CoreGetError(nullptr), 0);
+        return std::pair(magnitudes.pixels()[0] == 0, angles.pixels()[0] == 0);
+    };
+    EXPECT_EQ(written(noAngle, true, true), std::pair(true, false));
+    EXPECT_EQ(written(noMagnitude, true, true), std::pair(false, true));
+    EXPECT_EQ(written(noAngle | noMagnitude, true, true), std::pair(true, false));
+    EXPECT_EQ(written(noAngle, false, true), std::pair(false, false));
 }
 
 TEST(EdgeDetection, SaysWhatIsWrongAndLeavesTheImages)

@@ -324,6 +324,22 @@ TEST(Equalization, ReachesTheHighestLevels)
     EXPECT_EQ(negative.pixels(), (std::vector<Value>{-1, 2147483647}));
 }
 
+TEST(Equalization, ThatFindsNoMemoryLeavesAllBands)
+{
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_32}) {
+        const Image source(test::Bands{3}, type, 3, 1, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+        const Image result(test::Bands{3}, CORE_UNSIGNED_16, 3, 1);
+        int first = 0;
+        do {
+            EXPECT_EQ(result.pixels(), std::vector<Value>(9, 0)) << "allocation " << first;
+            pelx::test::failAllocations(first++, 99);
+            PimHistogramEqualize(source, result, PIM_EQUALIZE_UNIFORM, 0, 0, 255);
+            pelx::test::failAllocations(0, 0);
+        } while (CoreGetError(nullptr) != 0);
+        EXPECT_GT(first, 3);
+    }
+}
+
 TEST(Equalization, RefusesWhatItCantDo)
 {
     struct Case {

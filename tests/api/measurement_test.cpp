@@ -302,6 +302,9 @@ TEST(Measurement, OfFloatsFillsResultsOfIntegersAndTheOtherWayRound)
     EXPECT_EQ(sums.read(2), (std::vector<std::uint32_t>{3, 6}));
     PimProject(bytes, floatSums, PIM_ROWS);
     EXPECT_EQ(floatSums.read<float>(2), (std::vector<float>{3, 7}));
+    const Image differences(CORE_SIGNED_8, 2, 2, {2, 5, -6, 1});
+    PimProject(differences, floatSums, PIM_COLUMNS);
+    EXPECT_EQ(floatSums.read<float>(2), (std::vector<float>{-4, 6}));
 
     const Result events(PIM_EVENT_RESULT, 2), floatEvents(PIM_EVENT_RESULT_FLOAT, 2);
     PimLocateEvent(numbers, events, PIM_GREATER, 3, 0);

@@ -76,6 +76,13 @@ TEST(Clipping, TreatsWhatIsNoNumberByTheRules)
     EXPECT_EQ(result.pixels(), (std::vector<Value>{7, 7, infinity}));
 }
 
+TEST(Clipping, OfFloatsIntoOneBitKeepsFractions)
+{
+    const test::Image source(CORE_FLOAT_32, 4, 1, {0, 0.3L, -0.1L, 5}), result(CORE_ONE_BIT, 4, 1);
+    PimClip(source, result, PIM_GREATER, 4, 0, 0, 0);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{0, 1, 1, 0}));
+}
+
 // --- Look-up mapping ---
 
 // The entry that a pixel names.
