@@ -215,8 +215,6 @@ const Failure *brokenRule(const ServedCall &served, const Word &word)
 
 void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation)
 {
-    if (runDirectly([&](ThreadContext &context) { ArithWorker(a, b, destination, operation, context); }))
-        return;
     CallMessage message("PimArith", 0x800822, PimArithUnpack);
     const Word *const word = findWord(operation);
     const auto add = [&](double operand, bool isImage) {

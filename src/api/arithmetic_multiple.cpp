@@ -120,9 +120,6 @@ void PimArithMultiple(double operand1, double operand2, double operand3, double 
                       CoreIdentifier destination, uint32_t operation, uint32_t flag)
 {
     const std::array operands{operand1, operand2, operand3, operand4, operand5};
-    if (runDirectly(
-            [&](ThreadContext &context) { ArithMultipleWorker(operands, destination, operation, flag, context); }))
-        return;
     CallMessage message("PimArithMultiple", 0x800A05, PimArithMultipleUnpack);
     const Formula *const formula = findFormula(operation);
     for (std::size_t index = 0; index < operands.size(); ++index)

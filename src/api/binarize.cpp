@@ -102,15 +102,18 @@ void BinarizeWorker(Identifier source, Identifier destination, Limits limits, st
 
 int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high)
 {
-    const Limits limits{condition, low, high};
-    std::int32_t threshold = 0;
-    if (runDirectly([&](ThreadContext &context) { BinarizeWorker(source, destination, limits, &threshold, context); }))
-        return threshold;
-    CallMessage message("PimBinarize", destination != 0 ? 0x800C03 : 0x880C03, PimBinarizeUnpack);
-    message.image(source);
-    destination != 0 ? message.image(destination) : message.value(0);
-    message.value(condition).value(low).value(high).memory(destination != 0 ? nullptr : &threshold).run();
-    return destination != 0 ? static_cast<std::int32_t>(TruncateToInt(low)) : threshold;
+    // With a destination only other operations learn which limit was used.
+    const bool tellsLimit = destination == 0 || currentThread().callsDirectly();
+    std::int32_t used = 0;
+    CallMessage("PimBinarize", destination != 0 ? 0x800C03 : 0x880C03, PimBinarizeUnpack)
+        .image(source)
+        .optionalImage(destination)
+        .value(condition)
+        .value(low)
+        .value(high)
+        .memory(tellsLimit ? &used : nullptr)
+        .run();
+    return tellsLimit ? used : static_cast<std::int32_t>(TruncateToInt(low));
 }
 
 void PimBinarizeUnpack(CallObject *call)

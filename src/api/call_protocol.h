@@ -1,30 +1,12 @@
 // How an exported operation travels. Its client half, the function that an application calls, sends a message, and the
-// core runs the server half with it: that one checks the arguments and calls the worker. Inside a served call the
-// client half calls the worker at once, with the arguments as they are.
+// core runs the server half with it: that one checks the arguments and does the work, or calls the worker. So it is
+// inside a served call, too, but there the arguments come unchecked.
 #pragma once
 
 #include "core/buffer_object.h"
 #include "core/call.h"
 
 namespace pelx::pim {
-
-// The nested road: runs work(context) and returns true when this thread is inside a served call that allows it.
-template <class Work>
-bool runDirectly(Work &&work) noexcept
-{
-    ThreadContext &context = currentThread();
-    if (context.NestingLevel == 0 || !context.DirectCallsAllowed)
-        return false;
-    ++context.DirectCallDepth;
-    ++context.NestingLevel;
-    reportingFailures(context, NoTemporaryMemory, [&] {
-        const CallScope scope(context, context.operation, context.functionCode);
-        work(context);
-    });
-    --context.DirectCallDepth;
-    --context.NestingLevel;
-    return true;
-}
 
 // The message of a client half: arguments are added in public order, then it runs.
 class CallMessage {
@@ -40,6 +22,7 @@ public:
         return *this;
     }
     CallMessage &image(Identifier identifier) { return object(ImageKind, identifier); }
+    CallMessage &optionalImage(Identifier identifier) { return identifier != 0 ? image(identifier) : value(0); }
     CallMessage &value(std::int32_t number) { return add(Argument::of(number)); }
     CallMessage &value(std::uint32_t word) { return value(static_cast<std::int32_t>(word)); }
     CallMessage &value(double number) { return add(Argument::of(number)); }
@@ -74,16 +57,18 @@ public:
     std::uint32_t word(std::int32_t index) const { return static_cast<std::uint32_t>(call_[index].integer); }
     Identifier identifier(std::int32_t index) const { return static_cast<Identifier>(call_[index].integer); }
 
-    // What an argument names that was registered as a buffer or as memory.
-    const BufferObject &buffer(std::int32_t index) const { return *call_[index].object->asBuffer(); }
+    // The buffer that an argument names. For anything else it reports an error and returns null.
+    BufferObject *find(std::int32_t index) const { return CoreBufferFromId(context(), identifier(index)); }
     template <class T>
     T *memory(std::int32_t index) const
     {
         return static_cast<T *>(call_[index].pointer);
     }
 
-    // The rules are tested only while the thread's check mode is on. The first that fails ends the call.
-    bool checking() const { return context().checking(); }
+    // The rules are tested only while the thread's check mode is on, and not inside another call. The first that fails
+    // ends the call.
+    bool checking() const { return !call_.direct && context().checking(); }
+    const BufferObject &buffer(std::int32_t index) const { return *call_[index].object->asBuffer(); } // for them
     void refuse(const Failure &failure) const { context().report(failure); }
 
 private:

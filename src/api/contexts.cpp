@@ -40,9 +40,9 @@ Identifier AllocWorker(std::uint32_t kind, std::uint32_t control, ThreadContext 
 
 void ControlWorker(Identifier identifier, std::uint32_t item, double value, bool checking, ThreadContext &context)
 {
-    auto *const settings = dynamic_cast<ProcessingContext *>(findObject(context, identifier));
+    auto *const settings = findObject<ProcessingContext>(context, identifier, NoContext);
     if (settings == nullptr)
-        return context.report(NoContext);
+        return;
     const ProcessingContext::Setting *const setting = settings->find(item);
     if (setting == nullptr)
         return context.report(BadSetting);
@@ -78,8 +78,7 @@ constexpr std::uint32_t Integer32Forms = PIM_AS_INT32 | 0x400000, AnswerForms = 
 std::int64_t InquireWorker(Identifier identifier, std::uint32_t what, ThreadContext &context)
 {
     what &= ~AnswerForms;
-    const Object *const object = findObject(context, identifier);
-    if (const auto *const settings = dynamic_cast<const ProcessingContext *>(object))
+    if (const auto *const settings = findObject<ProcessingContext>(context, identifier))
         return inquireContext(*settings, what, context);
     if (const ResultObject *const result = resultFromId(context, identifier, AnyResultKind))
         return inquireResult(*result, what, context);
@@ -88,7 +87,7 @@ std::int64_t InquireWorker(Identifier identifier, std::uint32_t what, ThreadCont
 
 void FreeWorker(Identifier identifier, ThreadContext &context)
 {
-    const bool isContext = dynamic_cast<ProcessingContext *>(findObject(context, identifier)) != nullptr;
+    const bool isContext = findObject<ProcessingContext>(context, identifier) != nullptr;
     if (isContext || resultFromId(context, identifier, AnyResultKind) != nullptr)
         unregisterObject(identifier);
 }
@@ -98,13 +97,7 @@ void FreeWorker(Identifier identifier, ThreadContext &context)
 CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, CoreIdentifier *contextId)
 {
     Identifier identifier = 0;
-    if (!runDirectly([&](ThreadContext &context) { identifier = AllocWorker(kind, control, context); }))
-        CallMessage("PimAlloc", 0x9120D, PimAllocUnpack)
-            .value(system)
-            .value(kind)
-            .value(control)
-            .memory(&identifier)
-            .run();
+    CallMessage("PimAlloc", 0x9120D, PimAllocUnpack).value(system).value(kind).value(control).memory(&identifier).run();
     if (contextId != nullptr)
         *contextId = identifier;
     return identifier;
@@ -118,8 +111,6 @@ void PimAllocUnpack(CallObject *call)
 
 void PimControl(CoreIdentifier context, uint32_t setting, double value)
 {
-    if (runDirectly([=](ThreadContext &thread) { ControlWorker(context, setting, value, false, thread); }))
-        return;
     CallMessage("PimControl", 0x120E, PimControlUnpack)
         .object(AnyContextKind, context)
         .value(setting)
@@ -136,8 +127,7 @@ void PimControlUnpack(CallObject *call)
 int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
 {
     std::int64_t value = 0;
-    if (!runDirectly([&](ThreadContext &context) { value = InquireWorker(object, what, context); }))
-        CallMessage("PimInquire", 0x1281203, PimInquireUnpack).object(AnyKind, object).value(what).memory(&value).run();
+    CallMessage("PimInquire", 0x1281203, PimInquireUnpack).object(AnyKind, object).value(what).memory(&value).run();
     const auto store = [answer](auto number) { std::memcpy(answer, &number, sizeof number); };
     if (answer == nullptr)
         return value;
@@ -158,9 +148,8 @@ void PimInquireUnpack(CallObject *call)
 
 void PimFree(CoreIdentifier object)
 {
-    if (object == 0 || runDirectly([&](ThreadContext &context) { FreeWorker(object, context); }))
-        return;
-    CallMessage("PimFree", 0x221202, PimFreeUnpack).object(AnyKind, object).run();
+    if (object != 0)
+        CallMessage("PimFree", 0x221202, PimFreeUnpack).object(AnyKind, object).run();
 }
 
 void PimFreeUnpack(CallObject *call)

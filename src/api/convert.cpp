@@ -150,8 +150,6 @@ const Failure *brokenRule(const BufferObject &source, const BufferObject &destin
 
 void PimConvert(CoreIdentifier source, CoreIdentifier destination, uint32_t conversion)
 {
-    if (runDirectly([=](ThreadContext &context) { ConvertWorker(source, destination, conversion, context); }))
-        return;
     // Any buffer may come along: the server half tells which one is no image.
     CallMessage("PimConvert", 0x800C05, PimConvertUnpack)
         .object(BufferKinds, source)

@@ -136,8 +136,6 @@ bool largeEnough(const ServedCall &served, std::uint32_t word)
 
 void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel)
 {
-    if (runDirectly([&](ThreadContext &context) { ConvolveWorker(source, destination, kernel, context); }))
-        return;
     CallMessage message("PimConvolve", 0x2800E0D, PimConvolveUnpack);
     message.image(source).image(destination);
     if (findFilter(kernel) || recursiveFilter(kernel))

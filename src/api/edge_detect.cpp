@@ -49,15 +49,14 @@ void EdgeDetectWorker(Identifier source, Identifier magnitude, Identifier angle,
 void PimEdgeDetect(CoreIdentifier source, CoreIdentifier magnitude, CoreIdentifier angle, uint32_t kernel,
                    uint32_t control, int32_t threshold)
 {
-    control = complete(control, kernel, magnitude, angle);
-    if (runDirectly(
-            [&](ThreadContext &context) { EdgeDetectWorker(source, magnitude, angle, control, threshold, context); }))
-        return;
-    CallMessage message("PimEdgeDetect", 0x2800E06, PimEdgeDetectUnpack);
-    message.image(source);
-    for (const Identifier result : {magnitude, angle})
-        result != 0 ? message.image(result) : message.value(0);
-    message.value(kernel).value(control).value(threshold).run();
+    CallMessage("PimEdgeDetect", 0x2800E06, PimEdgeDetectUnpack)
+        .image(source)
+        .optionalImage(magnitude)
+        .optionalImage(angle)
+        .value(kernel)
+        .value(complete(control, kernel, magnitude, angle))
+        .value(threshold)
+        .run();
 }
 
 void PimEdgeDetectUnpack(CallObject *call)

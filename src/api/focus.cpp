@@ -101,7 +101,7 @@ void FocusWorker(const Call &call, ThreadContext &context)
     request.grabImage = CoreBufferFromId(context, call.grabImage);
     request.focusImage =
         call.focusImage == PIM_DEFAULT ? request.grabImage : CoreBufferFromId(context, call.focusImage);
-    request.digitizer = call.digitizer != 0 ? CoreDigitizerFromId(context, call.digitizer) : nullptr;
+    request.digitizer = call.digitizer != 0 ? findObject<Digitizer>(context, call.digitizer, NoDigitizer) : nullptr;
     if (request.grabImage == nullptr || request.focusImage == nullptr ||
         (call.digitizer != 0 && request.digitizer == nullptr))
         return;
@@ -119,9 +119,6 @@ void PdigFocus(CoreIdentifier digitizer, CoreIdentifier grabImage, CoreIdentifie
                int32_t *result)
 {
     Application application{function, userData};
-    const Call wanted{digitizer, grabImage, focusImage, &application, lowest, start, highest, step, mode, result};
-    if (runDirectly([&](ThreadContext &context) { FocusWorker(wanted, context); }))
-        return;
     CallMessage message("PdigFocus", result != nullptr ? 0x8060D : 0x60D, PdigFocusUnpack);
     digitizer != 0 ? message.object(DigitizerKind, digitizer) : message.value(0);
     message.image(grabImage);

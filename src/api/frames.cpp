@@ -18,18 +18,6 @@ namespace {
 constexpr Failure BadFlip{6, 1,
                           "a flip is PIM_FLIP_TOP_BOTTOM or PIM_FLIP_LEFT_RIGHT, and the last argument PIM_DEFAULT"};
 
-void FlipWorker(Identifier source, Identifier destination, std::uint32_t operation, std::uint32_t control,
-                ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    if (control != PIM_DEFAULT || (operation != PIM_FLIP_TOP_BOTTOM && operation != PIM_FLIP_LEFT_RIGHT))
-        return context.report(BadFlip);
-    FlipOverPieces(*to, *from, static_cast<std::int32_t>(operation), static_cast<std::int32_t>(control));
-}
-
 // --- Deinterlacing ---
 
 constexpr Failure NoContext{6, 4, "the first argument must name a deinterlacing context"};
@@ -132,9 +120,9 @@ struct Deinterlacing {
 
 void DeinterlaceWorker(const Deinterlacing &call, ThreadContext &context)
 {
-    const auto *const settings = dynamic_cast<const DeinterlaceContext *>(findObject(context, call.settings));
+    const auto *const settings = findObject<const DeinterlaceContext>(context, call.settings, NoContext);
     if (settings == nullptr)
-        return context.report(NoContext);
+        return;
     const auto find = [&](const Identifier *identifiers, std::int32_t count) {
         Frames frames;
         for (std::int32_t k = 0; identifiers != nullptr && k < count; ++k)
@@ -203,7 +191,7 @@ const Failure *brokenRule(const Drawing &call, const BufferObject &destination, 
 
 void DrawWorker(Drawing call, ThreadContext &context)
 {
-    const GraphicsContext *const graphics = CoreGraphicsFromId(context, call.graphics);
+    const auto *const graphics = findObject<const GraphicsContext>(context, call.graphics, NoGraphicsContext);
     BufferObject *const destination = CoreBufferFromId(context, call.destination);
     BufferObject *const positions = CoreBufferFromId(context, call.positions);
     BufferObject *const colours = call.colours != 0 ? CoreBufferFromId(context, call.colours) : nullptr;
@@ -224,8 +212,6 @@ void DrawWorker(Drawing call, ThreadContext &context)
 
 void PimFlip(CoreIdentifier source, CoreIdentifier destination, uint32_t operation, uint32_t control)
 {
-    if (runDirectly([=](ThreadContext &context) { FlipWorker(source, destination, operation, control, context); }))
-        return;
     CallMessage("PimFlip", 0x800C06, PimFlipUnpack)
         .image(source)
         .image(destination)
@@ -237,15 +223,18 @@ void PimFlip(CoreIdentifier source, CoreIdentifier destination, uint32_t operati
 void PimFlipUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    FlipWorker(served.identifier(0), served.identifier(1), served.word(2), served.word(3), served.context());
+    BufferObject *const source = served.find(0), *const destination = served.find(1);
+    if (source == nullptr || destination == nullptr)
+        return;
+    const std::uint32_t operation = served.word(2);
+    if (served.word(3) != PIM_DEFAULT || (operation != PIM_FLIP_TOP_BOTTOM && operation != PIM_FLIP_LEFT_RIGHT))
+        return served.refuse(BadFlip);
+    FlipOverPieces(*destination, *source, served.integer(2), served.integer(3));
 }
 
 void PimDeinterlace(CoreIdentifier context, const CoreIdentifier *sources, const CoreIdentifier *destinations,
                     int32_t sourceCount, int32_t destinationCount, uint32_t control)
 {
-    const Deinterlacing wanted{context, sources, destinations, sourceCount, destinationCount, control};
-    if (runDirectly([&](ThreadContext &thread) { DeinterlaceWorker(wanted, thread); }))
-        return;
     CallMessage("PimDeinterlace", 0x800E10, PimDeinterlaceUnpack)
         .object(PIM_DEINTERLACE_CONTEXT, context)
         .memory(const_cast<CoreIdentifier *>(sources))
@@ -269,13 +258,16 @@ void PimDraw(CoreIdentifier graphics, CoreIdentifier positions, CoreIdentifier c
 {
     if (graphics == PIM_DEFAULT)
         graphics = CORE_DEFAULT_GRAPHICS;
-    const Drawing wanted{graphics, positions, colours, destination, operation, row, size, format};
-    if (runDirectly([&](ThreadContext &context) { DrawWorker(wanted, context); }))
-        return;
-    CallMessage message("PimDraw", 0x803201, PimDrawUnpack);
-    message.object(GraphicsKind, graphics).image(positions);
-    colours != 0 ? message.image(colours) : message.value(0);
-    message.image(destination).value(operation).value(row).value(size).value(format).run();
+    CallMessage("PimDraw", 0x803201, PimDrawUnpack)
+        .object(GraphicsKind, graphics)
+        .image(positions)
+        .optionalImage(colours)
+        .image(destination)
+        .value(operation)
+        .value(row)
+        .value(size)
+        .value(format)
+        .run();
 }
 
 void PimDrawUnpack(CallObject *call)

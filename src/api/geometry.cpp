@@ -147,10 +147,6 @@ void PolarTransformWorker(Identifier source, Identifier destination, const Ring 
 void PimRotate(CoreIdentifier source, CoreIdentifier destination, double angle, double sourceX, double sourceY,
                double destinationX, double destinationY, uint32_t mode)
 {
-    if (runDirectly([&](ThreadContext &context) {
-            RotateWorker(source, destination, angle, sourceX, sourceY, destinationX, destinationY, mode, context);
-        }))
-        return;
     CallMessage("PimRotate", 0x2801403, PimRotateUnpack)
         .image(source)
         .image(destination)
@@ -178,10 +174,6 @@ void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier m
 {
     if (mode == PIM_DEFAULT)
         mode = UsualMode;
-    if (runDirectly([&](ThreadContext &context) {
-            WarpWorker(source, destination, matrixOrColumns, rows, warp, mode, context);
-        }))
-        return;
     CallMessage message("PimWarp", 0x2801404, PimWarpUnpack);
     message.image(source).image(destination);
     if ((warp & PIM_TABLES) != 0)
@@ -217,12 +209,9 @@ void PimPolarTransform(CoreIdentifier source, CoreIdentifier destination, double
     if (sizeY != nullptr)
         *sizeY = size.y;
 
-    if (runDirectly(
-            [&](ThreadContext &context) { PolarTransformWorker(source, destination, ring, direction, mode, context); }))
-        return;
     CallMessage message("PimPolarTransform", 0x2801405, PimPolarTransformUnpack);
     source != 0 || destination != 0 ? message.image(source) : message.value(0);
-    destination != 0 ? message.image(destination) : message.value(0);
+    message.optionalImage(destination);
     for (const double value : {centreX, centreY, startRadius, endRadius, startAngle, endAngle})
         message.value(value);
     message.value(direction).value(mode).run();

@@ -96,13 +96,16 @@ void LocatePeak1dWorker(Search search, ThreadContext &context)
 void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentifier intensities, int32_t row,
                      int32_t width, double contrast, uint32_t control, double reserved)
 {
-    const Search search{image, positions, intensities, row, width, contrast, control, reserved};
-    if (runDirectly([&](ThreadContext &context) { LocatePeak1dWorker(search, context); }))
-        return;
-    CallMessage message("PimLocatePeak1d", 0x80120F, PimLocatePeak1dUnpack);
-    message.image(image).image(positions);
-    intensities != 0 ? message.image(intensities) : message.value(0);
-    message.value(row).value(width).value(contrast).value(control).value(reserved).run();
+    CallMessage("PimLocatePeak1d", 0x80120F, PimLocatePeak1dUnpack)
+        .image(image)
+        .image(positions)
+        .optionalImage(intensities)
+        .value(row)
+        .value(width)
+        .value(contrast)
+        .value(control)
+        .value(reserved)
+        .run();
 }
 
 void PimLocatePeak1dUnpack(CallObject *call)

@@ -45,22 +45,11 @@ const Failure *brokenRule(const Equalization &wanted, PixelType source, PixelTyp
 
 constexpr Failure BadLabelControl{6, 1, "the control word must name one connectivity and at most one choice of pixels"};
 
-void LabelWorker(Identifier source, Identifier destination, std::int32_t control, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from != nullptr && to != nullptr)
-        LabelOverPieces(*to, *from, control);
-}
-
 } // namespace
 
 void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
                           double min, double max)
 {
-    const Equalization wanted{distribution, alpha, min, max};
-    if (runDirectly([&](ThreadContext &context) { HistogramEqualizeWorker(source, destination, wanted, context); }))
-        return;
     CallMessage("PimHistogramEqualize", 0x80120B, PimHistogramEqualizeUnpack)
         .image(source)
         .object(ImageKind | LookUpTableKind, destination)
@@ -87,20 +76,18 @@ void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t contro
         control = PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO;
     else if ((control & PIM_LABEL_MARKED) == 0)
         control |= PIM_LABEL_NONZERO;
-    const auto word = static_cast<std::int32_t>(control);
-    if (runDirectly([=](ThreadContext &context) { LabelWorker(source, destination, word, context); }))
-        return;
-    CallMessage("PimLabel", 0x801005, PimLabelUnpack).image(source).image(destination).value(word).run();
+    CallMessage("PimLabel", 0x801005, PimLabelUnpack).image(source).image(destination).value(control).run();
 }
 
 void PimLabelUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const std::int32_t control = served.integer(2);
     constexpr std::uint32_t allowed[] = {
         PIM_FOUR_NEIGHBOURS | PIM_LABEL_NONZERO, PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO,
         PIM_FOUR_NEIGHBOURS | PIM_LABEL_MARKED, PIM_EIGHT_NEIGHBOURS | PIM_LABEL_MARKED};
-    if (served.checking() && std::ranges::count(allowed, static_cast<std::uint32_t>(control)) == 0)
+    if (served.checking() && std::ranges::count(allowed, served.word(2)) == 0)
         return served.refuse(BadLabelControl);
-    LabelWorker(served.identifier(0), served.identifier(1), control, served.context());
+    BufferObject *const source = served.find(0), *const destination = served.find(1);
+    if (source != nullptr && destination != nullptr)
+        LabelOverPieces(*destination, *source, served.integer(2));
 }

@@ -13,16 +13,6 @@ constexpr Failure SeveralBands{44, 4, "an image with several bands can't be meas
 constexpr Failure BadExtreme{6, 1, "there is no such extreme to look for"};
 constexpr Failure ShortResult{6, 8, "the result has too few entries"};
 
-// --- Histogram ---
-
-void HistogramWorker(Identifier image, Identifier histogram, ThreadContext &context)
-{
-    BufferObject *const source = CoreBufferFromId(context, image);
-    BufferObject *const result = resultFromId(context, histogram, PIM_HISTOGRAM_RESULT);
-    if (source != nullptr && result != nullptr)
-        HistogramOverPieces(*result, *source);
-}
-
 // --- Statistics ---
 
 constexpr Failure BadSelector{6, 1, "there is nothing to measure, or a statistic that doesn't exist"};
@@ -72,55 +62,18 @@ const Failure *brokenStatRule(const ServedCall &served)
     return range && low > high ? &BadLimits : nullptr;
 }
 
-// --- Projections ---
-
 constexpr Failure BadAngle{6, 1, "an image is projected at an angle of 0 or of 90 degrees"};
 
-void ProjectWorker(Identifier image, Identifier projection, double angle, ThreadContext &context)
+// The result that an argument names. For anything else it reports an error and returns null.
+ResultObject *findResult(const ServedCall &served, std::int32_t index, std::uint64_t kind)
 {
-    BufferObject *const source = CoreBufferFromId(context, image);
-    BufferObject *const result = resultFromId(context, projection, PIM_PROJECTION_RESULT);
-    if (source != nullptr && result != nullptr)
-        ProjectOverPieces(*result, *source, static_cast<std::int32_t>(TruncateToInt(angle)));
-}
-
-// --- Differences ---
-
-void CountDifferenceWorker(Identifier a, Identifier b, Identifier count, ThreadContext &context)
-{
-    BufferObject *const first = CoreBufferFromId(context, a), *const second = CoreBufferFromId(context, b);
-    BufferObject *const result = resultFromId(context, count, PIM_DIFFERENCE_RESULT);
-    if (first != nullptr && second != nullptr && result != nullptr)
-        CountDifferenceOverPieces(*result, *first, *second);
-}
-
-// --- Events ---
-
-void LocateEventWorker(Identifier image, Identifier events, std::int32_t condition, double low, double high,
-                       ThreadContext &context)
-{
-    BufferObject *const source = CoreBufferFromId(context, image);
-    BufferObject *const result = resultFromId(context, events, PIM_EVENT_RESULT);
-    if (source != nullptr && result != nullptr)
-        LocateEventOverPieces(*result, *source, condition, low, high);
-}
-
-// --- Extreme values ---
-
-void FindExtremeWorker(Identifier image, Identifier extremes, std::int32_t which, ThreadContext &context)
-{
-    BufferObject *const source = CoreBufferFromId(context, image);
-    BufferObject *const result = resultFromId(context, extremes, PIM_EXTREME_RESULT);
-    if (source != nullptr && result != nullptr)
-        findExtremes(*result, *source, static_cast<Extreme>(which));
+    return resultFromId(served.context(), served.identifier(index), kind);
 }
 
 } // namespace
 
 void PimHistogram(CoreIdentifier image, CoreIdentifier histogram)
 {
-    if (runDirectly([&](ThreadContext &context) { HistogramWorker(image, histogram, context); }))
-        return;
     CallMessage("PimHistogram", 0x801206, PimHistogramUnpack)
         .image(image)
         .object(PIM_HISTOGRAM_RESULT, histogram)
@@ -132,13 +85,13 @@ void PimHistogramUnpack(CallObject *call)
     const ServedCall served(call);
     if (served.checking() && served.buffer(0).bands() != 1)
         return served.refuse(SeveralBands);
-    HistogramWorker(served.identifier(0), served.identifier(1), served.context());
+    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_HISTOGRAM_RESULT);
+    if (source != nullptr && result != nullptr)
+        HistogramOverPieces(*result, *source);
 }
 
 void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which)
 {
-    if (runDirectly([&](ThreadContext &context) { FindExtremeWorker(image, extremes, which, context); }))
-        return;
     CallMessage("PimFindExtreme", 0x801208, PimFindExtremeUnpack)
         .image(image)
         .object(PIM_EXTREME_RESULT, extremes)
@@ -159,18 +112,15 @@ void PimFindExtremeUnpack(CallObject *call)
         if (both && served.buffer(1).sizeX() < 2)
             return served.refuse(ShortResult);
     }
-    FindExtremeWorker(served.identifier(0), served.identifier(1), which, served.context());
+    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_EXTREME_RESULT);
+    if (source != nullptr && result != nullptr)
+        findExtremes(*result, *source, static_cast<Extreme>(which));
 }
 
 void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int32_t condition, double low, double high)
 {
     if (condition == static_cast<std::int32_t>(PIM_DEFAULT))
         condition = PIM_ALL_PIXELS;
-    const auto run = [=](ThreadContext &context) {
-        StatWorker(image, statistics, what, condition, low, high, context);
-    };
-    if (runDirectly(run))
-        return;
     CallMessage message("PimStat", 0x80120C, PimStatUnpack);
     message.image(image).object(PIM_STAT_RESULT, statistics).value(what).value(condition);
     condition == PIM_UNDER_MASK ? message.image(identifierFrom(low)) : message.value(low);
@@ -189,8 +139,6 @@ void PimStatUnpack(CallObject *call)
 
 void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle)
 {
-    if (runDirectly([=](ThreadContext &context) { ProjectWorker(image, projection, angle, context); }))
-        return;
     CallMessage("PimProject", 0x801207, PimProjectUnpack)
         .image(image)
         .object(PIM_PROJECTION_RESULT, projection)
@@ -211,13 +159,13 @@ void PimProjectUnpack(CallObject *call)
         if (served.buffer(1).sizeX() < (angle == PIM_COLUMNS ? source.sizeX() : source.sizeY()))
             return served.refuse(ShortResult);
     }
-    ProjectWorker(served.identifier(0), served.identifier(1), angle, served.context());
+    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_PROJECTION_RESULT);
+    if (source != nullptr && result != nullptr)
+        ProjectOverPieces(*result, *source, static_cast<std::int32_t>(TruncateToInt(angle)));
 }
 
 void PimCountDifference(CoreIdentifier a, CoreIdentifier b, CoreIdentifier count)
 {
-    if (runDirectly([=](ThreadContext &context) { CountDifferenceWorker(a, b, count, context); }))
-        return;
     CallMessage("PimCountDifference", 0x80120A, PimCountDifferenceUnpack)
         .image(a)
         .image(b)
@@ -230,13 +178,14 @@ void PimCountDifferenceUnpack(CallObject *call)
     const ServedCall served(call);
     if (served.checking() && (served.buffer(0).bands() != 1 || served.buffer(1).bands() != 1))
         return served.refuse(SeveralBands);
-    CountDifferenceWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.context());
+    BufferObject *const a = served.find(0), *const b = served.find(1),
+                        *const result = findResult(served, 2, PIM_DIFFERENCE_RESULT);
+    if (a != nullptr && b != nullptr && result != nullptr)
+        CountDifferenceOverPieces(*result, *a, *b);
 }
 
 void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t condition, double low, double high)
 {
-    if (runDirectly([=](ThreadContext &context) { LocateEventWorker(image, events, condition, low, high, context); }))
-        return;
     CallMessage("PimLocateEvent", 0x801209, PimLocateEventUnpack)
         .image(image)
         .object(PIM_EVENT_RESULT, events)
@@ -259,5 +208,7 @@ void PimLocateEventUnpack(CallObject *call)
         if ((condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE) && low > high)
             return served.refuse(BadLimits);
     }
-    LocateEventWorker(served.identifier(0), served.identifier(1), condition, low, high, served.context());
+    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_EVENT_RESULT);
+    if (source != nullptr && result != nullptr)
+        LocateEventOverPieces(*result, *source, condition, low, high);
 }

@@ -58,10 +58,6 @@ void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t elem
 {
     if (mode == PIM_DEFAULT)
         mode = PIM_GREY;
-    if (runDirectly([&](ThreadContext &context) {
-            MorphicWorker(source, destination, element, operation, count, mode, context);
-        }))
-        return;
     CallMessage message("PimMorphic", 0x2801011, PimMorphicUnpack);
     message.image(source).image(destination);
     if (isPredefined(element))

@@ -68,32 +68,9 @@ void MorphologyWorker(const Steps &steps, Identifier source, Identifier destinat
 constexpr Steps Erode{Erode3x3OverPieces}, Dilate{Dilate3x3OverPieces}, Open{Erode3x3OverPieces, Dilate3x3OverPieces},
     Close{Dilate3x3OverPieces, Erode3x3OverPieces};
 
-// Thickening or thinning.
-struct FigureChange {
-    Layer layer;
-};
-constexpr FigureChange Thick{ThickOverPieces}, Thin{ThinOverPieces};
-
-void MorphologyWorker(const FigureChange &change, Identifier source, Identifier destination, std::int32_t iterations,
-                      std::uint32_t mode, ThreadContext &context)
+void call(const char *operation, std::uint32_t functionCode, void (*server)(CallObject *), Identifier source,
+          Identifier destination, std::int32_t iterations, std::uint32_t mode)
 {
-    if ((mode & (PIM_GREY | PIM_BINARY)) == 0)
-        return context.report(BadFigureMode);
-    if (iterations == 0)
-        return;
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from != nullptr && to != nullptr)
-        change.layer(*to, *from, iterations, static_cast<std::int32_t>(mode));
-}
-
-template <class Steps>
-void call(const char *operation, std::uint32_t functionCode, void (*server)(CallObject *), const Steps &steps,
-          Identifier source, Identifier destination, std::int32_t iterations, std::uint32_t mode)
-{
-    if (runDirectly(
-            [&](ThreadContext &context) { MorphologyWorker(steps, source, destination, iterations, mode, context); }))
-        return;
     CallMessage(operation, functionCode, server).image(source).image(destination).value(iterations).value(mode).run();
 }
 
@@ -115,70 +92,61 @@ void serve(const CallObject *call, const Steps &steps)
                      served.context());
 }
 
-void serve(const CallObject *call, const FigureChange &change)
+// Thickening or thinning.
+void serveFigures(const CallObject *call, Layer change)
 {
     const ServedCall served(call);
-    if (served.checking()) {
-        if (served.word(3) != PIM_GREY && served.word(3) != PIM_BINARY)
-            return served.refuse(BadFigureMode);
-        if (served.integer(2) < PIM_UNTIL_STABLE)
-            return served.refuse(BadFigureCount);
-    }
-    MorphologyWorker(change, served.identifier(0), served.identifier(1), served.integer(2), served.word(3),
-                     served.context());
-}
-
-void ConnectMapWorker(Identifier source, Identifier destination, Identifier table, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    BufferObject *const entries = CoreBufferFromId(context, table);
-    if (from != nullptr && to != nullptr && entries != nullptr)
-        ConnectMapOverPieces(*to, *from, *entries);
+    const std::int32_t iterations = served.integer(2);
+    const std::uint32_t mode = served.word(3);
+    if ((mode & (PIM_GREY | PIM_BINARY)) == 0 || (served.checking() && mode != PIM_GREY && mode != PIM_BINARY))
+        return served.refuse(BadFigureMode);
+    if (served.checking() && iterations < PIM_UNTIL_STABLE)
+        return served.refuse(BadFigureCount);
+    BufferObject *const source = served.find(0), *const destination = served.find(1);
+    if (iterations != 0 && source != nullptr && destination != nullptr)
+        change(*destination, *source, iterations, served.integer(3));
 }
 
 } // namespace
 
 void PimErode(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
 {
-    call("PimErode", 0x801002, PimErodeUnpack, Erode, source, destination, iterations, mode);
+    call("PimErode", 0x801002, PimErodeUnpack, source, destination, iterations, mode);
 }
 void PimErodeUnpack(CallObject *call) { serve(call, Erode); }
 
 void PimDilate(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
 {
-    call("PimDilate", 0x801001, PimDilateUnpack, Dilate, source, destination, iterations, mode);
+    call("PimDilate", 0x801001, PimDilateUnpack, source, destination, iterations, mode);
 }
 void PimDilateUnpack(CallObject *call) { serve(call, Dilate); }
 
 void PimOpen(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
 {
-    call("PimOpen", 0x801004, PimOpenUnpack, Open, source, destination, iterations, mode);
+    call("PimOpen", 0x801004, PimOpenUnpack, source, destination, iterations, mode);
 }
 void PimOpenUnpack(CallObject *call) { serve(call, Open); }
 
 void PimClose(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
 {
-    call("PimClose", 0x801003, PimCloseUnpack, Close, source, destination, iterations, mode);
+    call("PimClose", 0x801003, PimCloseUnpack, source, destination, iterations, mode);
 }
 void PimCloseUnpack(CallObject *call) { serve(call, Close); }
 
 void PimThick(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
 {
-    call("PimThick", 0x80100D, PimThickUnpack, Thick, source, destination, iterations, mode);
+    call("PimThick", 0x80100D, PimThickUnpack, source, destination, iterations, mode);
 }
-void PimThickUnpack(CallObject *call) { serve(call, Thick); }
+void PimThickUnpack(CallObject *call) { serveFigures(call, ThickOverPieces); }
 
 void PimThin(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode)
 {
-    call("PimThin", 0x80100C, PimThinUnpack, Thin, source, destination, iterations, mode);
+    call("PimThin", 0x80100C, PimThinUnpack, source, destination, iterations, mode);
 }
-void PimThinUnpack(CallObject *call) { serve(call, Thin); }
+void PimThinUnpack(CallObject *call) { serveFigures(call, ThinOverPieces); }
 
 void PimConnectMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table)
 {
-    if (runDirectly([&](ThreadContext &context) { ConnectMapWorker(source, destination, table, context); }))
-        return;
     CallMessage("PimConnectMap", 0x80100B, PimConnectMapUnpack)
         .image(source)
         .image(destination)
@@ -198,5 +166,7 @@ void PimConnectMapUnpack(CallObject *call)
         if (std::min(source.sizeY(), destination.sizeY()) < 3)
             return served.refuse(TooLow);
     }
-    ConnectMapWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.context());
+    BufferObject *const source = served.find(0), *const destination = served.find(1), *const table = served.find(2);
+    if (source != nullptr && destination != nullptr && table != nullptr)
+        ConnectMapOverPieces(*destination, *source, *table);
 }

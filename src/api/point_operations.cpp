@@ -131,10 +131,6 @@ void ShiftWorker(Identifier source, Identifier destination, std::int32_t count, 
 void PimClip(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double conditionLow,
              double conditionHigh, double writeLow, double writeHigh)
 {
-    if (runDirectly([=](ThreadContext &context) {
-            ClipWorker(source, destination, condition, conditionLow, conditionHigh, writeLow, writeHigh, context);
-        }))
-        return;
     CallMessage("PimClip", 0x800C04, PimClipUnpack)
         .image(source)
         .image(destination)
@@ -158,8 +154,6 @@ void PimClipUnpack(CallObject *call)
 
 void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table)
 {
-    if (runDirectly([=](ThreadContext &context) { LutMapWorker(source, destination, table, context); }))
-        return;
     CallMessage("PimLutMap", 0x800C01, PimLutMapUnpack)
         .image(source)
         .image(destination)
@@ -175,8 +169,6 @@ void PimLutMapUnpack(CallObject *call)
 
 void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode)
 {
-    if (runDirectly([=](ThreadContext &context) { ResizeWorker(source, destination, scaleX, scaleY, mode, context); }))
-        return;
     CallMessage("PimResize", 0x2801401, PimResizeUnpack)
         .image(source)
         .image(destination)
@@ -199,8 +191,6 @@ void PimResizeUnpack(CallObject *call)
 
 void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count)
 {
-    if (runDirectly([=](ThreadContext &context) { ShiftWorker(source, destination, count, context); }))
-        return;
     CallMessage("PimShift", 0x800C02, PimShiftUnpack).image(source).image(destination).value(count).run();
 }
 

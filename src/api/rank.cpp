@@ -67,8 +67,6 @@ void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element
 {
     if (mode == PIM_DEFAULT)
         mode = PIM_GREY;
-    if (runDirectly([&](ThreadContext &context) { RankWorker(source, destination, element, rank, mode, context); }))
-        return;
     CallMessage message("PimRank", 0x2800E09, PimRankUnpack);
     message.image(source).image(destination);
     if (predefinedElement(element) != 0)

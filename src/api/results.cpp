@@ -67,19 +67,20 @@ Identifier AllocResultWorker(Identifier systemId, std::int32_t entries, std::uin
 
 constexpr std::uint32_t ReadAll = 0x181205, ReadRange = 0x181204; // function codes
 
-// Returns the number of bytes read.
-std::size_t GetResultWorker(Identifier identifier, const DeferredCallRecord &read, void *values, ThreadContext &context)
+// Returns the number of bytes read; nothing after an error.
+std::optional<std::size_t> GetResultWorker(Identifier identifier, const DeferredCallRecord &read, void *values,
+                                           ThreadContext &context)
 {
     const ResultObject *const result = resultFromId(context, identifier, AnyResultKind);
     if (result == nullptr)
-        return 0;
+        return std::nullopt;
     const std::optional<Entries> selected = selectedEntries(*result, read.word);
     if (!selected)
-        return context.report(BadWord), 0;
+        return context.report(BadWord), std::nullopt;
     Entries entries = *selected;
     if (read.code == ReadRange) {
         if (read.first < 0 || read.count < 0 || std::int64_t{read.first} + read.count > entries.count)
-            return context.report(BadRange), 0;
+            return context.report(BadRange), std::nullopt;
         entries = {entries.first + read.first, read.count};
     }
     return values != nullptr ? DispatchGetResult(*result, entries, read.word, values) : 0;
@@ -89,14 +90,12 @@ std::size_t GetResultWorker(Identifier identifier, const DeferredCallRecord &rea
 void getResult(const char *operation, void (*server)(CallObject *), Identifier identifier,
                const DeferredCallRecord &read, void *values)
 {
-    if (runDirectly([&](ThreadContext &context) { GetResultWorker(identifier, read, values, context); }))
-        return;
     ThreadContext &context = currentThread();
     reportingFailures(context, NoTemporaryMemory, [&] {
-        const CallScope scope(context, operation, read.code);
-        auto *const result = dynamic_cast<ResultObject *>(findObject(context, identifier));
+        const CallScope scope(context, operation);
         // The message carries the reads that were put off; this one comes last. Where there are none the result itself
-        // isn't touched, so that several threads may read it at once.
+        // isn't touched, so that several threads may read it at once. Inside another call no read is put off.
+        auto *const result = context.callsDirectly() ? nullptr : findObject<ResultObject>(context, identifier);
         const bool onTheirOwn = result == nullptr || (values != nullptr && result->deferred.count() == 0);
         DeferredCallList own, &reads = onTheirOwn ? own : result->deferred;
         reads.append(read);
@@ -118,16 +117,19 @@ void serveReads(const CallObject *call, std::uint32_t code)
     auto *values = served.memory<std::byte>(1);
     const std::span reads(served.memory<const DeferredCallRecord>(3), static_cast<std::size_t>(served.integer(2)));
     for (const DeferredCallRecord &read : reads)
-        // After a failed read nobody knows where the next one belongs.
-        if (read.code == code && !served.context().failed())
-            values += GetResultWorker(served.identifier(0), read, values, served.context());
+        if (read.code == code) {
+            const auto bytes = GetResultWorker(served.identifier(0), read, values, served.context());
+            if (!bytes)
+                return; // nobody knows where the next one belongs
+            values += *bytes;
+        }
 }
 
 } // namespace
 
 ResultObject *pelx::pim::resultFromId(ThreadContext &context, Identifier identifier, std::uint64_t kinds)
 {
-    auto *const result = dynamic_cast<ResultObject *>(findObject(context, identifier));
+    auto *const result = findObject<ResultObject>(context, identifier);
     if (result != nullptr && (result->kind & kinds) != 0)
         return result;
     context.report(NoResult);
@@ -137,14 +139,12 @@ ResultObject *pelx::pim::resultFromId(ThreadContext &context, Identifier identif
 CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t kind, CoreIdentifier *result)
 {
     Identifier identifier = 0;
-    const auto make = [&](ThreadContext &context) { identifier = AllocResultWorker(system, entries, kind, context); };
-    if (!runDirectly(make))
-        CallMessage("PimAllocResult", 0x91201, PimAllocResultUnpack)
-            .value(system)
-            .value(entries)
-            .value(kind)
-            .memory(&identifier)
-            .run();
+    CallMessage("PimAllocResult", 0x91201, PimAllocResultUnpack)
+        .value(system)
+        .value(entries)
+        .value(kind)
+        .memory(&identifier)
+        .run();
     if (result != nullptr)
         *result = identifier;
     return identifier;

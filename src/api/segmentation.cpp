@@ -19,15 +19,6 @@ constexpr Failure NoFloodMemory{12, 1, "there isn't enough memory for the work b
 
 constexpr Failure BadMetric{41, 3, "there is no such metric"};
 
-void DistanceWorker(Identifier source, Identifier destination, std::int32_t metric, ThreadContext &context)
-{
-    if (metric != PIM_CHAMFER && metric != PIM_CITY_BLOCK && metric != PIM_CHESSBOARD)
-        return context.report(BadMetric);
-    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
-    if (from != nullptr && to != nullptr)
-        DistanceOverPieces(*to, *from, metric, 7);
-}
-
 // --- Watersheds ---
 
 constexpr Failure OneBitImage{44, 7, "a watershed takes no 1-bit images"};
@@ -141,52 +132,36 @@ constexpr Failure NoThresholdContext{6, 4, "an identifier names no threshold con
 constexpr Failure NoSecondMode{6, 1, "there is no method for the second mode"};
 constexpr Failure NotUnsigned8{45, 6, "a local threshold takes an unsigned 8-bit source"};
 
-void ThresholdWorker(Identifier settingsId, Identifier source, Identifier destination, std::uint32_t reserved,
-                     ThreadContext &context)
-{
-    const auto *const settings = dynamic_cast<const ThresholdSettings *>(findObject(context, settingsId));
-    if (settings == nullptr)
-        return context.report(NoThresholdContext);
-    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    if (settings->value(PIM_THRESHOLD_MODE) != 1)
-        return context.report(NoSecondMode);
-    if (from->type() != PixelType::U8)
-        return context.report(NotUnsigned8);
-    const LocalThreshold threshold{settings->value(PIM_THRESHOLD_MIN_CONTRAST),
-                                   settings->value(PIM_THRESHOLD_START_SIZE), settings->value(PIM_THRESHOLD_MAX_SIZE),
-                                   settings->value(PIM_THRESHOLD_PERCENT), settings->value(PIM_THRESHOLD_STEPS)};
-    ThresholdOverPieces(*to, *from, &threshold, 0, static_cast<std::int32_t>(reserved));
-}
-
 } // namespace
 
 void PimDistance(CoreIdentifier source, CoreIdentifier destination, int32_t metric)
 {
     if (metric == PIM_DEFAULT)
         metric = PIM_CHAMFER;
-    if (runDirectly([=](ThreadContext &context) { DistanceWorker(source, destination, metric, context); }))
-        return;
     CallMessage("PimDistance", 0x80100E, PimDistanceUnpack).image(source).image(destination).value(metric).run();
 }
 
 void PimDistanceUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    DistanceWorker(served.identifier(0), served.identifier(1), served.integer(2), served.context());
+    const std::int32_t metric = served.integer(2);
+    if (metric != PIM_CHAMFER && metric != PIM_CITY_BLOCK && metric != PIM_CHESSBOARD)
+        return served.refuse(BadMetric);
+    BufferObject *const source = served.find(0), *const destination = served.find(1);
+    if (source != nullptr && destination != nullptr)
+        DistanceOverPieces(*destination, *source, metric, 7);
 }
 
 void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
                   uint32_t control)
 {
-    if (runDirectly(
-            [=](ThreadContext &context) { WatershedWorker(source, marker, destination, variation, control, context); }))
-        return;
-    CallMessage message("PimWatershed", 0x80100F, PimWatershedUnpack);
-    message.image(source);
-    marker != 0 ? message.image(marker) : message.value(0);
-    message.image(destination).value(variation).value(control).run();
+    CallMessage("PimWatershed", 0x80100F, PimWatershedUnpack)
+        .image(source)
+        .optionalImage(marker)
+        .image(destination)
+        .value(variation)
+        .value(control)
+        .run();
 }
 
 void PimWatershedUnpack(CallObject *call)
@@ -207,8 +182,6 @@ void PimWatershedUnpack(CallObject *call)
 
 void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method)
 {
-    if (runDirectly([=](ThreadContext &context) { ZoneOfInfluenceWorker(source, destination, method, context); }))
-        return;
     CallMessage("PimZoneOfInfluence", 0x801010, PimZoneOfInfluenceUnpack)
         .image(source)
         .image(destination)
@@ -229,8 +202,6 @@ void PimZoneOfInfluenceUnpack(CallObject *call)
 void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
                   uint32_t reserved)
 {
-    if (runDirectly([=](ThreadContext &context) { ThresholdWorker(settings, source, destination, reserved, context); }))
-        return;
     CallMessage("PimThreshold", 0x801014, PimThresholdUnpack)
         .object(PIM_THRESHOLD_CONTEXT, settings)
         .image(source)
@@ -247,5 +218,17 @@ void PimThresholdUnpack(CallObject *call)
         return served.refuse(BadControlWord);
     if (served.checking() && served.word(4) != PIM_DEFAULT)
         return served.refuse(BadReserved);
-    ThresholdWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.word(4), served.context());
+    const auto *const settings =
+        findObject<const ThresholdSettings>(served.context(), served.identifier(0), NoThresholdContext);
+    BufferObject *const source = served.find(1), *const destination = served.find(2);
+    if (settings == nullptr || source == nullptr || destination == nullptr)
+        return;
+    if (settings->value(PIM_THRESHOLD_MODE) != 1)
+        return served.refuse(NoSecondMode);
+    if (source->type() != PixelType::U8)
+        return served.refuse(NotUnsigned8);
+    const LocalThreshold threshold{settings->value(PIM_THRESHOLD_MIN_CONTRAST),
+                                   settings->value(PIM_THRESHOLD_START_SIZE), settings->value(PIM_THRESHOLD_MAX_SIZE),
+                                   settings->value(PIM_THRESHOLD_PERCENT), settings->value(PIM_THRESHOLD_STEPS)};
+    ThresholdOverPieces(*destination, *source, &threshold, 0, served.integer(4));
 }

@@ -183,28 +183,29 @@ void TransformWorker(const std::array<Identifier, 4> &identifiers, std::uint32_t
 void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
                   CoreIdentifier destination2, uint32_t transform, uint32_t control)
 {
-    const std::array images{source1, source2, destination1, destination2};
-    if (runDirectly([&](ThreadContext &context) { TransformWorker(images, transform, control, context); }))
-        return;
-    CallMessage message("PimTransform", 0x801603, PimTransformUnpack);
-    // A missing image travels as the number 0, so that the rules can say what is missing.
-    message.image(source1);
-    for (const CoreIdentifier image : {source2, destination1, destination2})
-        image != 0 ? message.image(image) : message.value(0);
-    message.value(transform).value(control).run();
+    // The rules say which images are missing.
+    CallMessage("PimTransform", 0x801603, PimTransformUnpack)
+        .image(source1)
+        .optionalImage(source2)
+        .optionalImage(destination1)
+        .optionalImage(destination2)
+        .value(transform)
+        .value(control)
+        .run();
 }
 
 void PimTransformUnpack(CallObject *call)
 {
     const ServedCall served(call);
     std::array<Identifier, 4> identifiers{};
-    Arguments arguments{{}, served.word(Type), served.word(Control)};
-    for (std::int32_t place = 0; place < 4; ++place) {
+    for (std::int32_t place = 0; place < 4; ++place)
         identifiers[place] = served.identifier(place);
-        arguments.images[place] = identifiers[place] != 0 ? &served.buffer(place) : nullptr;
-    }
-    if (served.checking())
+    if (served.checking()) {
+        Arguments arguments{{}, served.word(Type), served.word(Control)};
+        for (std::int32_t place = 0; place < 4; ++place)
+            arguments.images[place] = identifiers[place] != 0 ? &served.buffer(place) : nullptr;
         if (const Failure failure = brokenRule(arguments); failure.number != 0)
             return served.refuse(failure);
-    TransformWorker(identifiers, arguments.type, arguments.control, served.context());
+    }
+    TransformWorker(identifiers, served.word(Type), served.word(Control), served.context());
 }

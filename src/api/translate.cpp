@@ -30,10 +30,6 @@ void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double disp
 {
     if (mode == PIM_DEFAULT)
         mode = UsualMode;
-    if (runDirectly([&](ThreadContext &context) {
-            TranslateWorker(source, destination, displacementX, displacementY, mode, context);
-        }))
-        return;
     CallMessage("PimTranslate", 0x2801402, PimTranslateUnpack)
         .image(source)
         .image(destination)

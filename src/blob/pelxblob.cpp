@@ -14,8 +14,6 @@ namespace {
 constexpr Failure UnknownWord{6, 1, "the blob-analysis module doesn't know one of the words that it was given"};
 constexpr Failure NoBlobObject{3, 0, "an identifier names no object of the blob-analysis module"};
 
-constexpr std::uint64_t FeatureListKind = 0x100000000, BlobResultKind = 0x200000000;
-
 // A buffer of the module's own, for operations that take identifiers.
 class OwnBuffer {
 public:
@@ -37,13 +35,9 @@ private:
     Identifier identifier_ = 0;
 };
 
-struct FeatureList : Object {
-    FeatureList() : Object(FeatureListKind) {}
-};
+struct FeatureList : Object {};
 
 struct BlobResult : Object {
-    BlobResult() : Object(BlobResultKind) {}
-
     std::uint32_t connectivity = PIM_EIGHT_NEIGHBOURS;
     bool ofZeros = false;
     OwnBuffer labels;                 // the number of each pixel's region, from 1
@@ -74,16 +68,14 @@ CoreIdentifier makeObject(CoreIdentifier system, std::int32_t flags)
 
 // Calls work(object) with what an identifier names, if all words are known.
 template <class T, class Work>
-void withObject(CoreIdentifier identifier, std::uint64_t kind, bool wordsKnown, Work &&work)
+void withObject(CoreIdentifier identifier, bool wordsKnown, Work &&work)
 {
     serve([&](ThreadContext &context) {
-        Object *const object = findObject(context, identifier);
-        if (object == nullptr || object->kind != kind)
-            context.report(NoBlobObject);
-        else if (!wordsKnown)
+        T *const object = findObject<T>(context, identifier, NoBlobObject);
+        if (object != nullptr && !wordsKnown)
             context.report(UnknownWord);
-        else
-            work(static_cast<T &>(*object));
+        else if (object != nullptr)
+            work(*object);
     });
 }
 
@@ -121,7 +113,7 @@ void PblobControl(CoreIdentifier result, std::int32_t setting, double value)
     const bool connectivity =
         setting == PBLOB_CONNECTIVITY && (value == PIM_FOUR_NEIGHBOURS || value == PIM_EIGHT_NEIGHBOURS);
     const bool ofZeros = setting == PBLOB_REGIONS && value == PBLOB_OF_ZEROS;
-    withObject<BlobResult>(result, BlobResultKind, connectivity || ofZeros, [=](BlobResult &blobs) {
+    withObject<BlobResult>(result, connectivity || ofZeros, [=](BlobResult &blobs) {
         if (connectivity)
             blobs.connectivity = static_cast<std::uint32_t>(value);
         else
@@ -132,12 +124,12 @@ void PblobControl(CoreIdentifier result, std::int32_t setting, double value)
 void PblobSelectFeature(CoreIdentifier features, std::int32_t feature)
 {
     // The area is the only one, and always measured.
-    withObject<FeatureList>(features, FeatureListKind, feature == PBLOB_AREA, [](FeatureList &) {});
+    withObject<FeatureList>(features, feature == PBLOB_AREA, [](FeatureList &) {});
 }
 
 void PblobCalculate(CoreIdentifier source, CoreIdentifier grey, CoreIdentifier, CoreIdentifier result)
 {
-    withObject<BlobResult>(result, BlobResultKind, grey == 0, [=](BlobResult &blobs) {
+    withObject<BlobResult>(result, grey == 0, [=](BlobResult &blobs) {
         const BufferObject *const image = CoreBufferFromId(currentThread(), source);
         if (image == nullptr)
             return;
@@ -154,7 +146,7 @@ void PblobSelect(CoreIdentifier result, std::int32_t selection, std::int32_t fea
                  double low, double)
 {
     const bool known = selection == PBLOB_KEEP_ONLY && feature == PBLOB_AREA && condition == PBLOB_AT_LEAST;
-    withObject<BlobResult>(result, BlobResultKind, known, [=](BlobResult &blobs) {
+    withObject<BlobResult>(result, known, [=](BlobResult &blobs) {
         std::vector<std::uint8_t> kept;
         for (const std::uint32_t area : blobs.areas)
             kept.push_back(!kept.empty() && area >= low); // the first one is the background
@@ -168,8 +160,9 @@ void PblobDraw(CoreIdentifier graphics, CoreIdentifier result, CoreIdentifier de
                std::uint32_t which, std::uint32_t control)
 {
     const bool known = what == PBLOB_DRAW_PIXELS && which == PBLOB_SELECTED && control == PBLOB_DEFAULT;
-    withObject<BlobResult>(result, BlobResultKind, known, [=](const BlobResult &blobs) {
-        const GraphicsContext *const drawing = CoreGraphicsFromId(currentThread(), graphics);
+    withObject<BlobResult>(result, known, [=](const BlobResult &blobs) {
+        const GraphicsContext *const drawing =
+            findObject<GraphicsContext>(currentThread(), graphics, NoGraphicsContext);
         if (drawing == nullptr)
             return;
         if (drawing->drawingValue != 0)

@@ -273,7 +273,7 @@ CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags)
 void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value)
 {
     serve("CoreGraphicsControl", [&](ThreadContext &thread) {
-        GraphicsContext *const graphics = CoreGraphicsFromId(thread, context);
+        GraphicsContext *const graphics = findObject<GraphicsContext>(thread, context, NoGraphicsContext);
         if (graphics == nullptr)
             return;
         if (setting != CORE_DRAWING_VALUE)
@@ -285,7 +285,7 @@ void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value)
 void CoreGraphicsFree(CoreIdentifier context)
 {
     serve("CoreGraphicsFree", [&](ThreadContext &thread) {
-        if (CoreGraphicsFromId(thread, context) != nullptr)
+        if (findObject<GraphicsContext>(thread, context, NoGraphicsContext) != nullptr)
             unregisterObject(context);
     });
 }
@@ -302,7 +302,7 @@ CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData)
 void CoreDigitizerFree(CoreIdentifier digitizer)
 {
     serve("CoreDigitizerFree", [&](ThreadContext &context) {
-        if (CoreDigitizerFromId(context, digitizer) != nullptr)
+        if (findObject<Digitizer>(context, digitizer, NoDigitizer) != nullptr)
             unregisterObject(digitizer);
     });
 }

@@ -33,15 +33,25 @@ bool identifiersFit(CallObject &call)
 void deliver(CallObject &call)
 {
     ThreadContext &context = *call.context;
-    const CallScope scope(context, call.operation, call.functionCode);
+    call.direct = context.callsDirectly();
+    const CallScope scope(context, call.operation);
     reportingFailures(context, NoTemporaryMemory, [&] {
-        if (!identifiersFit(call))
+        if (!call.direct && !identifiersFit(call))
             return;
         struct Nesting {
-            std::int32_t &level;
-            explicit Nesting(std::int32_t &level) : level(level) { ++level; }
-            ~Nesting() { --level; }
-        } const nesting(context.NestingLevel);
+            ThreadContext &context;
+            std::int32_t direct;
+            Nesting(ThreadContext &context, std::int32_t direct) : context(context), direct(direct)
+            {
+                ++context.NestingLevel;
+                context.DirectCallDepth += direct;
+            }
+            ~Nesting()
+            {
+                --context.NestingLevel;
+                context.DirectCallDepth -= direct;
+            }
+        } const nesting(context, call.direct);
         call.server(&call);
     });
 }

@@ -65,6 +65,7 @@ struct CallObject {
     const char *operation = ""; // its name, for error texts
     void (*server)(CallObject *) = nullptr;
     pelx::ThreadContext *context = nullptr; // under which the server half runs
+    bool direct = false;                    // made inside another call: its arguments come as they are
     std::int32_t count = 0;
     std::array<pelx::Argument, 12> arguments{};
 
@@ -75,7 +76,7 @@ struct CallObject {
 namespace pelx {
 
 // Runs the server half on this thread. An identifier that names nothing, or an object of a kind that the argument
-// doesn't take, is an error, and the server half doesn't run.
+// doesn't take, is an error, and the server half doesn't run. Of a direct call nothing is looked up before.
 void deliver(CallObject &call);
 
 } // namespace pelx

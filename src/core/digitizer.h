@@ -23,7 +23,6 @@ private:
     void *userData_;
 };
 
-// The digitizer that an identifier names. For anything else it reports an error and returns null.
-const Digitizer *CoreDigitizerFromId(ThreadContext &context, Identifier identifier);
+constexpr Failure NoDigitizer{CORE_ERROR_KIND, 1, "an identifier names no digitizer"};
 
 } // namespace pelx

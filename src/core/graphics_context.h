@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/registry.h"
+#include "pelx/pelx.h"
 
 namespace pelx {
 
@@ -11,7 +12,6 @@ struct GraphicsContext : Object {
     double drawingValue = 1; // what a drawn pixel becomes
 };
 
-// The graphics context that an identifier names. For anything else it reports an error and returns null.
-GraphicsContext *CoreGraphicsFromId(ThreadContext &context, Identifier identifier);
+constexpr Failure NoGraphicsContext{CORE_ERROR_KIND, 1, "an identifier names no graphics context"};
 
 } // namespace pelx

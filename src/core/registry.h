@@ -20,7 +20,7 @@ class BufferObject;
 
 class Object {
 public:
-    explicit Object(std::uint64_t kind) : kind(kind) {}
+    explicit Object(std::uint64_t kind = 0) : kind(kind) {}
     virtual ~Object() = default;
     virtual BufferObject *asBuffer() { return nullptr; }
 
@@ -45,6 +45,16 @@ template <class T>
 T *findObject(ThreadContext &context, Identifier identifier)
 {
     return dynamic_cast<T *>(findObject(context, identifier));
+}
+
+// The same where nothing else will do: then the failure is reported.
+template <class T>
+T *findObject(ThreadContext &context, Identifier identifier, const Failure &otherwise)
+{
+    T *const object = findObject<T>(context, identifier);
+    if (object == nullptr)
+        context.report(otherwise);
+    return object;
 }
 
 } // namespace pelx

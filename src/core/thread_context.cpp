@@ -24,7 +24,6 @@ void ThreadContext::report(const Failure &failure)
         return;
     pending = failure;
     failedOperation = operation;
-    failedFunction = functionCode;
     if (printing)
         std::fprintf(stderr, "%s\n", errorText().data());
 }
@@ -38,14 +37,12 @@ std::array<char, 248> ThreadContext::errorText() const
     return text;
 }
 
-CallScope::CallScope(ThreadContext &context, const char *operation, std::uint32_t functionCode)
-    : context_(context), inUse_(context.inUse.size())
+CallScope::CallScope(ThreadContext &context, const char *operation) : context_(context), inUse_(context.inUse.size())
 {
     if (context.NestingLevel > 0)
         return;
     context.clearError();
     context.operation = operation;
-    context.functionCode = functionCode;
 }
 
 CallScope::~CallScope() { context_.inUse.resize(inUse_); }

@@ -30,14 +30,13 @@ struct CallState {
     std::int32_t DirectCallDepth = 0; // raised with it around every direct call
 
     const char *operation = ""; // the outermost call, for error texts
-    std::uint32_t functionCode = 0;
-    Failure pending{}; // number 0: none
+    Failure pending{};          // number 0: none
     const char *failedOperation = "";
-    std::uint32_t failedFunction = 0;
 };
 
 struct ThreadContext : CallState {
-    bool DirectCallsAllowed = true; // inside a served call operations run at once, without a message
+    bool DirectCallsAllowed = true; // inside a served call the arguments of others go unchecked to their workers
+    bool callsDirectly() const { return NestingLevel > 0 && DirectCallsAllowed; }
 
     std::uint32_t checkMode = DefaultMarker; // nonzero: server halves check their arguments
     std::uint32_t defaultCheckMode = 1;
@@ -61,7 +60,7 @@ ThreadContext &currentThread();
 // serves, lives inside one. The outermost starts with the error cleared.
 class CallScope {
 public:
-    CallScope(ThreadContext &context, const char *operation, std::uint32_t functionCode = 0);
+    CallScope(ThreadContext &context, const char *operation);
     ~CallScope();
     CallScope(const CallScope &) = delete;
     CallScope &operator=(const CallScope &) = delete;
