@@ -23,7 +23,7 @@ struct Request {
     BufferObject &destination;
     std::array<BufferObject *, Operands> image;
     std::array<double, Operands> constant;
-    std::int32_t operation;
+    Saturation saturation; // the whole word
     std::int32_t flag;
 };
 
@@ -39,29 +39,27 @@ constexpr Formula formulas[] = {
      {true, true, true, false, false},
      3,
      [](const Request &r) {
-         storingAsTold(DiffTimesImage, r.operation)(r.destination, *r.image[0], *r.image[1], *r.image[2], r.constant[3],
-                                                    r.operation, r.flag);
+         DiffTimesImage(r.destination, *r.image[0], *r.image[1], *r.image[2], r.constant[3], r.saturation, r.flag);
      }},
     {PIM_BLEND,
      {true, false, true, false, false},
      1,
      [](const Request &r) {
-         storingAsTold(BlendImagesPow2, r.operation)(r.destination, *r.image[0], *r.image[2], r.constant[1],
-                                                     r.operation, r.flag);
+         BlendImagesPow2(r.destination, *r.image[0], *r.image[2], r.constant[1], r.saturation, r.flag);
      }},
     {PIM_SCALE_OFFSET,
      {true, false, false, false, false},
      3,
      [](const Request &r) {
-         storingAsTold(ScaleOffsetImage, r.operation)(r.destination, *r.image[0], r.constant[1], r.constant[2],
-                                                      r.constant[3], r.operation, r.flag);
+         ScaleOffsetImage(r.destination, *r.image[0], r.constant[1], r.constant[2], r.constant[3], r.saturation,
+                          r.flag);
      }},
     {PIM_WEIGHTED_SUM,
      {true, false, true, false, false},
      4,
      [](const Request &r) {
-         storingAsTold(WeightedSumImages, r.operation)(r.destination, *r.image[0], r.constant[1], *r.image[2],
-                                                       r.constant[3], r.constant[4], r.operation, r.flag);
+         WeightedSumImages(r.destination, *r.image[0], r.constant[1], *r.image[2], r.constant[3], r.constant[4],
+                           r.saturation, r.flag);
      }},
 };
 
@@ -80,7 +78,7 @@ void ArithMultipleWorker(const std::array<double, Operands> &operands, Identifie
     BufferObject *const target = CoreBufferFromId(context, destination);
     if (formula == nullptr || target == nullptr)
         return;
-    Request request{*target, {}, operands, static_cast<std::int32_t>(operation), static_cast<std::int32_t>(flag)};
+    Request request{*target, {}, operands, static_cast<Saturation>(operation), static_cast<std::int32_t>(flag)};
     for (std::size_t index = 0; index < operands.size(); ++index)
         if (formula->isImage[index]) {
             request.image[index] = CoreBufferFromId(context, identifierFrom(operands[index]));

@@ -44,16 +44,14 @@ void DispatchNandConst(const HostBuffer &destination, const HostBuffer &source, 
 void DispatchNorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
 void DispatchXnorConst(const HostBuffer &destination, const HostBuffer &source, double constant);
 
-// multiple_operands.cpp: the divisor is a power of two. `operation` is the word of the public call, of which only the
-// saturation bit counts; `flag` is its last argument and stands for nothing. All pieces must be equally deep, and the
-// sources of one type.
+// multiple_operands.cpp: the divisor is a power of two. All pieces must be equally deep, and the sources of one type.
 void DispatchWeightedSumImages(const HostBuffer &destination, const HostBuffer &a, double weightA, const HostBuffer &b,
-                               double weightB, double divisor, std::int32_t operation, std::int32_t flag);
+                               double weightB, double divisor, Saturation saturation);
 void DispatchScaleOffsetImage(const HostBuffer &destination, const HostBuffer &source, double scale, double offset,
-                              double divisor, std::int32_t operation, std::int32_t flag);
+                              double divisor, Saturation saturation);
 void DispatchBlendImagesPow2(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, double divisor,
-                             std::int32_t operation, std::int32_t flag);
+                             Saturation saturation);
 void DispatchDiffTimesImage(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
-                            const HostBuffer &c, double divisor, std::int32_t operation, std::int32_t flag);
+                            const HostBuffer &c, double divisor, Saturation saturation);
 
 } // namespace pelx::pim

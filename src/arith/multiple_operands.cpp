@@ -18,8 +18,8 @@ __extension__ using UnsignedInt128 = unsigned __int128;
 
 // How the results of a formula become pixels.
 struct Ending {
-    Ending(const HostBuffer &destination, double divisor, std::int32_t operation)
-        : clamp((operation & static_cast<std::int32_t>(Saturation::On)) != 0), integers(!isFloat(destination.type)),
+    Ending(const HostBuffer &destination, double divisor, Saturation saturation)
+        : clamp(storingBy(saturation) == Conversion::Clamp), integers(!isFloat(destination.type)),
           reciprocal(1 / divisor)
     {
         int exponent = 0;
@@ -182,22 +182,22 @@ bool sumsTowardZero(const HostBuffer &destination, const Ending &ending, Tier ti
 } // namespace
 
 void DispatchWeightedSumImages(const HostBuffer &destination, const HostBuffer &a, double weightA, const HostBuffer &b,
-                               double weightB, double divisor, std::int32_t operation, std::int32_t)
+                               double weightB, double divisor, Saturation saturation)
 {
     const HostBuffer *const sources[] = {&a, &b};
     const Tier tier = chooseMultipleTier(destination, sources);
-    Ending ending(destination, divisor, operation);
+    Ending ending(destination, divisor, saturation);
     ending.towardZero = sumsTowardZero(destination, ending, tier, std::max(weightA, weightB));
     weightedSum(destination, ending, a, ending.constant(weightA), b, ending.constant(weightB));
     recordTier(tier);
 }
 
 void DispatchScaleOffsetImage(const HostBuffer &destination, const HostBuffer &source, double scale, double offset,
-                              double divisor, std::int32_t operation, std::int32_t)
+                              double divisor, Saturation saturation)
 {
     const HostBuffer *const sources[] = {&source};
     const Tier tier = chooseMultipleTier(destination, sources);
-    Ending ending(destination, divisor, operation);
+    Ending ending(destination, divisor, saturation);
     ending.towardZero = sumsTowardZero(destination, ending, tier, scale);
     scale = ending.constant(scale);
     offset = ending.constant(offset);
@@ -208,11 +208,11 @@ void DispatchScaleOffsetImage(const HostBuffer &destination, const HostBuffer &s
 }
 
 void DispatchBlendImagesPow2(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b, double divisor,
-                             std::int32_t operation, std::int32_t)
+                             Saturation saturation)
 {
     const HostBuffer *const sources[] = {&a, &b};
     const Tier tier = chooseMultipleTier(destination, sources, true);
-    Ending ending(destination, divisor, operation);
+    Ending ending(destination, divisor, saturation);
     if (ending.integers) {
         // b + (a - b) / 2^shift = (a + (2^shift - 1) x b) / 2^shift. From 2^40 up the quotient is always 0 or -1.
         ending.shift = std::min(ending.shift, 40);
@@ -229,11 +229,11 @@ void DispatchBlendImagesPow2(const HostBuffer &destination, const HostBuffer &a,
 }
 
 void DispatchDiffTimesImage(const HostBuffer &destination, const HostBuffer &a, const HostBuffer &b,
-                            const HostBuffer &c, double divisor, std::int32_t operation, std::int32_t)
+                            const HostBuffer &c, double divisor, Saturation saturation)
 {
     const HostBuffer *const sources[] = {&a, &b, &c};
     const Tier tier = chooseMultipleTier(destination, sources);
-    Ending ending(destination, divisor, operation);
+    Ending ending(destination, divisor, saturation);
     ending.towardZero = ending.clamp && tier != Tier::Mmx;
     const double largest = (highestValue(a.type) - lowestValue(a.type)) * largestMagnitude(a.type) * ending.factor;
     compute(

@@ -109,37 +109,37 @@ void noteTier(const HostBuffer &destination, const HostBuffer &source, bool exte
 
 } // namespace
 
-void DispatchSmoothFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
+void DispatchSmoothFilter(const HostBuffer &destination, const HostBuffer &source)
 {
     runFilter(destination, source, Smoothing{});
     noteTier(destination, source, true, 16);
 }
 
-void DispatchVerticalEdgeFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
+void DispatchVerticalEdgeFilter(const HostBuffer &destination, const HostBuffer &source)
 {
     runFilter(destination, source, VerticalEdge{});
     noteTier(destination, source, false, 16);
 }
 
-void DispatchHorizontalEdgeFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
+void DispatchHorizontalEdgeFilter(const HostBuffer &destination, const HostBuffer &source)
 {
     runFilter(destination, source, HorizontalEdge{});
     noteTier(destination, source, false, 16);
 }
 
-void DispatchSharpen4Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre, std::int32_t)
+void DispatchSharpen4Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre)
 {
     runFilter(destination, source, Laplacian4{centre});
     noteTier(destination, source, true, 9);
 }
 
-void DispatchSharpen8Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre, std::int32_t)
+void DispatchSharpen8Filter(const HostBuffer &destination, const HostBuffer &source, std::int32_t centre)
 {
     runFilter(destination, source, Laplacian8{centre});
     noteTier(destination, source, true, 9);
 }
 
-void DispatchGradientFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t weight, std::int32_t)
+void DispatchGradientFilter(const HostBuffer &destination, const HostBuffer &source, std::int32_t weight)
 {
     // Both differences together reach 2 x (weight + 2) x 255.
     runFilter(destination, source, GradientMagnitude{weight}, weight >= 0 && weight <= 62);

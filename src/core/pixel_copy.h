@@ -15,13 +15,14 @@ enum class Conversion : std::uint8_t {
           // too
 };
 
-// The operand of an elementary operation that says whether its results are clamped. Its value is that of the bit in the
-// words of arithmetic.
+// The operand of an elementary operation that says whether its results are clamped: one bit of the words of arithmetic,
+// of which any may stand for it.
 enum class Saturation : std::int32_t { Off = 0, On = 0x2000 };
 
-constexpr Conversion storingBy(Saturation saturation)
+constexpr Conversion storingBy(Saturation word)
 {
-    return saturation == Saturation::On ? Conversion::Clamp : Conversion::Wrap;
+    const bool on = (static_cast<std::int32_t>(word) & static_cast<std::int32_t>(Saturation::On)) != 0;
+    return on ? Conversion::Clamp : Conversion::Wrap;
 }
 
 // Copies the common area. The pieces must not overlap, unless they are the same pixels.

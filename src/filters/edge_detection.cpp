@@ -74,7 +74,7 @@ bool EdgeDetection::leavesPixels() const
 void EdgeDetection::operator()(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source) const
 {
     if (angle == nullptr && fastMagnitude_ && isNarrow(magnitude->type) && isNarrow(source.type))
-        return DispatchGradientFilter(*magnitude, source, 2, 0);
+        return DispatchGradientFilter(*magnitude, source, 2);
     if (angles_.tier == Tier::Portable)
         detect<double>(magnitude, angle, source);
     else
@@ -111,7 +111,7 @@ void EdgeDetection::detect(const HostBuffer *magnitude, const HostBuffer *angle,
         }
 }
 
-void DispatchEdgeDetect(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source, std::int32_t,
+void DispatchEdgeDetect(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source,
                         std::int32_t control, std::int32_t threshold)
 {
     if (magnitude != nullptr || angle != nullptr)

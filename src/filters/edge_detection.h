@@ -39,6 +39,6 @@ private:
 
 // Runs it on single pieces, as other systems are asked to.
 void DispatchEdgeDetect(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source,
-                        std::int32_t weight, std::int32_t control, std::int32_t threshold);
+                        std::int32_t control, std::int32_t threshold);
 
 } // namespace pelx::pim

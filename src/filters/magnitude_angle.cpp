@@ -73,7 +73,7 @@ bool spoils(const HostBuffer &result, const HostBuffer &source)
 } // namespace
 
 void TransformMagnitudeAngleEntry(const HostBuffer &magnitude, const HostBuffer &angle, const HostBuffer &x,
-                                  const HostBuffer &y, std::int32_t, std::int32_t)
+                                  const HostBuffer &y)
 {
     const bool together = x.bands == 3 && y.bands == 3 && magnitude.bands == 1 && angle.bands == 1;
     const std::int32_t bands = together ? 3 : std::min({x.bands, y.bands, magnitude.bands, angle.bands});

@@ -148,13 +148,13 @@ void runFilter(FilterFamily family, const HostBuffer &result, const HostBuffer &
 bool isFilterOperation(std::int32_t operation) { return findOperation(operation) != nullptr; }
 
 void ShenFilterEntry(const HostBuffer &result, const HostBuffer &source, const HostBuffer &kernel,
-                     std::int32_t operation, std::int32_t smoothness, std::int32_t)
+                     std::int32_t operation, std::int32_t smoothness)
 {
     runFilter(FilterFamily::FirstOrder, result, source, kernel, operation, smoothness);
 }
 
 void DericheFilterEntry(const HostBuffer &result, const HostBuffer &source, const HostBuffer &kernel,
-                        std::int32_t operation, std::int32_t smoothness, std::int32_t)
+                        std::int32_t operation, std::int32_t smoothness)
 {
     runFilter(FilterFamily::SecondOrder, result, source, kernel, operation, smoothness);
 }

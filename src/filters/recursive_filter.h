@@ -13,8 +13,8 @@ bool isFilterOperation(std::int32_t operation);
 // those of the kernel buffer's settings when the operation is 0. The result is written when all else is done, so it may
 // be the source, and a lack of memory (std::bad_alloc) leaves it as it was.
 void ShenFilterEntry(const HostBuffer &result, const HostBuffer &source, const HostBuffer &kernel,
-                     std::int32_t operation, std::int32_t smoothness, std::int32_t flags); // first order
+                     std::int32_t operation, std::int32_t smoothness); // first order
 void DericheFilterEntry(const HostBuffer &result, const HostBuffer &source, const HostBuffer &kernel,
-                        std::int32_t operation, std::int32_t smoothness, std::int32_t flags); // second order
+                        std::int32_t operation, std::int32_t smoothness); // second order
 
 } // namespace pelx::pim

@@ -152,7 +152,7 @@ std::int32_t windowStart(const DeinterlaceSettings &settings, std::int32_t outpu
 } // namespace
 
 void DispatchDeinterlace(const DeinterlaceSettings *settings, const HostBuffer *destinations, const HostBuffer *sources,
-                         std::int32_t sourceCount, std::int32_t destinationCount, std::int32_t)
+                         std::int32_t sourceCount, std::int32_t destinationCount)
 {
     const bool motion = settings->looksForMotion();
     const bool packed =

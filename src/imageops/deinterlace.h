@@ -31,8 +31,8 @@ struct DeinterlaceSettings {
 
 // Rebuilds one band. All frames have one size, but for destinations without this band, which are empty. The sources
 // have one type of 8 or 16 bits, the destinations too, and none of these shares memory with a source. There are as many
-// sources as the settings need. The control word has nothing to choose.
+// sources as the settings need.
 void DispatchDeinterlace(const DeinterlaceSettings *settings, const HostBuffer *destinations, const HostBuffer *sources,
-                         std::int32_t sourceCount, std::int32_t destinationCount, std::int32_t control);
+                         std::int32_t sourceCount, std::int32_t destinationCount);
 
 } // namespace pelx::pim

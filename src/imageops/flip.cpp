@@ -58,7 +58,7 @@ void reverseRows(const HostBuffer &destination, const HostBuffer &source)
 
 } // namespace
 
-void DispatchFlip(const HostBuffer &destination, const HostBuffer &source, std::int32_t operation, std::int32_t)
+void DispatchFlip(const HostBuffer &destination, const HostBuffer &source, std::int32_t operation)
 {
     operation == PIM_FLIP_TOP_BOTTOM ? reverseRowOrder(destination, source) : reverseRows(destination, source);
     const bool oneDepth = destination.wholeDepth == source.wholeDepth && source.wholeDepth >= 8;

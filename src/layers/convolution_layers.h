@@ -17,17 +17,18 @@ constexpr WalkRule Around1 = [] {
     rule.surroundings.reach = {1, 1, 1, 1};
     return rule;
 }();
-inline constexpr FilterLayer SmoothFilter{0x2800E03, Around1, Conversion::Clamp, DispatchSmoothFilter, {1, 0, 2}};
+inline constexpr FilterLayer SmoothFilter{
+    0x2800E03, Around1, Conversion::Clamp, leading<DispatchSmoothFilter>, {1, 0, 2}};
 inline constexpr FilterLayer VerticalEdgeFilter{
-    0x2800E07, Around1, Conversion::Clamp, DispatchVerticalEdgeFilter, {1, 0, 2}};
+    0x2800E07, Around1, Conversion::Clamp, leading<DispatchVerticalEdgeFilter>, {1, 0, 2}};
 inline constexpr FilterLayer HorizontalEdgeFilter{
-    0x2800E08, Around1, Conversion::Clamp, DispatchHorizontalEdgeFilter, {1, 0, 2}};
+    0x2800E08, Around1, Conversion::Clamp, leading<DispatchHorizontalEdgeFilter>, {1, 0, 2}};
 inline constexpr WeightedFilterLayer Sharpen8Filter{
-    0x2800E04, Around1, Conversion::Clamp, DispatchSharpen8Filter, {1, 0, 2, 3}};
+    0x2800E04, Around1, Conversion::Clamp, leading<DispatchSharpen8Filter>, {1, 0, 2, 3}};
 inline constexpr WeightedFilterLayer Sharpen4Filter{
-    0x2800E05, Around1, Conversion::Clamp, DispatchSharpen4Filter, {1, 0, 2, 3}};
+    0x2800E05, Around1, Conversion::Clamp, leading<DispatchSharpen4Filter>, {1, 0, 2, 3}};
 inline constexpr WeightedFilterLayer GradientFilter{
-    0x2800E06, Around1, Conversion::Clamp, DispatchGradientFilter, {1, 0, 2, 3}};
+    0x2800E06, Around1, Conversion::Clamp, leading<DispatchGradientFilter>, {1, 0, 2, 3}};
 
 // With PIM_INSIDE or PIM_ANY_BORDER as flags, pixels whose neighbourhood reaches beyond the source are left as they
 // are.

@@ -18,7 +18,7 @@ constexpr WalkRule Around1 = [] {
 }();
 
 constexpr PieceLayer<BufferObject *, BufferObject *, BufferObject &, std::int32_t, std::int32_t, std::int32_t>
-    EdgeDetectOnPieces{0x2800E0A, Around1, Conversion::Wrap, DispatchEdgeDetect, {2, 0, 1, 3, 4, 5}};
+    EdgeDetectOnPieces{0x2800E0A, Around1, Conversion::Wrap, leading<DispatchEdgeDetect>, {2, 0, 1, 5, 3, 4}};
 
 // The outermost pixels of all bands of an area, which have no sums of their own.
 void fillFrame(const BufferObject &image, const HostBuffer &area, double value)
@@ -78,7 +78,7 @@ void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferOb
         if ((magnitude != nullptr ? magnitude : angle)->system().isHost())
             detect(magnitudes, angles, pieces[2]);
         else
-            EdgeDetectOnPieces.onPiece(magnitudes, angles, pieces[2], SobelWeight, control, threshold);
+            EdgeDetectOnPieces.onPiece(magnitudes, angles, pieces[2], control, threshold, SobelWeight);
     }
     if (inside && angle != nullptr && detect.marker())
         fillFrame(*angle, area, *detect.marker());

@@ -17,7 +17,7 @@ using Word = std::int32_t;
 // Rows in reverse order need the band whole; rows that are reversed themselves come in strips.
 constexpr WalkRule WholeBands{{Shown::Own, Shown::Own}, true}, RowByRow{{Shown::AsSource, Shown::Unpacked}};
 constexpr PieceLayer<BufferObject &, BufferObject &, Word, Word> flip{
-    0x800C06, WholeBands, Conversion::Wrap, DispatchFlip, {1, 0, 2, 3}};
+    0x800C06, WholeBands, Conversion::Wrap, leading<DispatchFlip>, {1, 0, 2, 3}};
 
 // A graph stands beside the rows that it shows, and leaves most pixels as they are.
 constexpr WalkRule BesideRows{.shown = {Shown::Own, Shown::Fixed, Shown::Fixed}, .whole = true, .partly = true};
@@ -26,7 +26,7 @@ constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject *, Word, doubl
 
 // Takes its frames as two arrays of pieces, whose first ones the record carries.
 constexpr PieceLayer<const DeinterlaceSettings *, const HostBuffer *, const HostBuffer *, Word, Word, Word> deinterlace{
-    0x800E10, {}, Conversion::Wrap, DispatchDeinterlace, {0, 2, 1, 3, 4, 5}};
+    0x800E10, {}, Conversion::Wrap, leading<DispatchDeinterlace>, {0, 2, 1, 3, 4, 5}};
 
 bool shareMemory(const BufferObject &a, const BufferObject &b)
 {

@@ -21,7 +21,7 @@ struct PieceLayer {
 
     std::uint32_t code; // names the operation in records
     WalkRule rule;
-    Conversion storing; // how results come home; Saturation::On clamps them
+    Conversion storing; // how results come home, unless a Saturation clamps them
     void (*dispatch)(PieceOf<Operands>...);
     std::array<std::uint8_t, sizeof...(Operands)> order; // the operand at each position of the record; 0 is the first
 
@@ -91,7 +91,7 @@ private:
     static bool asksForSaturation(const T &operand)
     {
         if constexpr (std::is_same_v<T, Saturation>)
-            return operand == Saturation::On;
+            return storingBy(operand) == Conversion::Clamp;
         else
             return false;
     }
@@ -144,6 +144,27 @@ private:
             return static_cast<T>(argument.integer);
     }
 };
+
+// For a table row: a dispatcher that takes the first operands of its layer only. The others just travel in records.
+template <auto dispatch>
+struct Leading;
+template <class... Taken, void (*dispatch)(Taken...)>
+struct Leading<dispatch> {
+    template <class... Operands>
+    using Dispatcher = void (*)(Operands...);
+
+    template <class... Operands>
+    constexpr operator Dispatcher<Operands...>() const
+    {
+        return [](Operands... operands) {
+            const std::tuple<Operands...> all(operands...);
+            [&]<std::size_t... k>(std::index_sequence<k...>) { dispatch(std::get<k>(all)...); }
+            (std::index_sequence_for<Taken...>{});
+        };
+    }
+};
+template <auto dispatch>
+constexpr Leading<dispatch> leading{};
 
 // Runs a record on the pieces that it carries when it is one of these layers', else returns false.
 template <class... Layers>

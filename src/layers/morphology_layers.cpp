@@ -40,8 +40,8 @@ void noteTier(const BufferObject &destination, const BufferObject &source, const
 
 using IteratedLayer = PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t>;
 constexpr WalkRule ChosenPixels{.shown = {Shown::AsSource, Shown::Own}};
-constexpr IteratedLayer erode3x3{0x801002, ChosenPixels, Conversion::Wrap, DispatchErode3x3, {1, 0, 2, 3}};
-constexpr IteratedLayer dilate3x3{0x801001, ChosenPixels, Conversion::Wrap, DispatchDilate3x3, {1, 0, 2, 3}};
+constexpr IteratedLayer erode3x3{0x801002, ChosenPixels, Conversion::Wrap, leading<DispatchErode3x3>, {1, 0, 2, 3}};
+constexpr IteratedLayer dilate3x3{0x801001, ChosenPixels, Conversion::Wrap, leading<DispatchDilate3x3>, {1, 0, 2, 3}};
 
 void iterate(IteratedLayer layer, BufferObject &destination, BufferObject &source, std::int32_t iterations,
              std::int32_t mode)
@@ -74,25 +74,19 @@ constexpr RankLayer rankFilter{0x2800E09,
 using ElementLayer = PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t>;
 constexpr WalkRule ChosenByElement{.shown = {Shown::AsSource, Shown::Own, Shown::Fixed}};
 constexpr ElementLayer erodeElement{
-    0x801007, ChosenByElement, Conversion::Wrap, DispatchErodeStructElem, {1, 0, 2, 3, 4}};
+    0x801007, ChosenByElement, Conversion::Wrap, leading<DispatchErodeStructElem>, {1, 0, 2, 4, 3}};
 constexpr ElementLayer dilateElement{
-    0x801006, ChosenByElement, Conversion::Wrap, DispatchDilateStructElem, {1, 0, 2, 3, 4}};
+    0x801006, ChosenByElement, Conversion::Wrap, leading<DispatchDilateStructElem>, {1, 0, 2, 4, 3}};
 constexpr ElementLayer matchElement{
     0x80100A, ChosenByElement, Conversion::Wrap, DispatchStructElemMatch, {1, 0, 2, 3, 4}};
 
-// The operand after the element stands in the place of a flag that only other systems know.
+// The last operand is a flag that only other systems know.
 using ChangeLayer =
     PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t, std::int32_t>;
-template <auto Dispatch>
-void withoutFlag(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t,
-                 std::int32_t iterations, std::int32_t mode)
-{
-    Dispatch(destination, source, element, iterations, mode);
-}
 constexpr ChangeLayer thinElement{
-    0x801008, ChosenByElement, Conversion::Wrap, withoutFlag<DispatchThin>, {1, 0, 2, 3, 4, 5}};
+    0x801008, ChosenByElement, Conversion::Wrap, leading<DispatchThin>, {1, 0, 2, 5, 4, 3}};
 constexpr ChangeLayer thickElement{
-    0x801009, ChosenByElement, Conversion::Wrap, withoutFlag<DispatchThick>, {1, 0, 2, 3, 4, 5}};
+    0x801009, ChosenByElement, Conversion::Wrap, leading<DispatchThick>, {1, 0, 2, 5, 4, 3}};
 
 bool isBinaryFor(std::int32_t mode, const BufferObject &source)
 {
@@ -130,9 +124,9 @@ void applyElement(const Layer &layer, BufferObject &destination, BufferObject &s
     if (isBinaryFor(mode, source))
         mode |= BinaryMode;
     if constexpr (std::is_same_v<Layer, ChangeLayer>)
-        layer(destination, source, element, 0, 1, mode);
+        layer(destination, source, element, mode, 1, 0);
     else
-        layer(destination, source, element, 1, mode);
+        layer(destination, source, element, mode, 1);
 }
 
 // False, too, when there is no memory to find out.
@@ -226,8 +220,8 @@ void sumByElement(ElementLayer layer, BufferObject &destination, BufferObject &s
 // --- Thickening and thinning of figures ---
 
 constexpr WalkRule WholeNumbers{.shown = {Shown::AsSource, Shown::Unpacked}, .whole = true};
-constexpr IteratedLayer thickFigures{0x80100D, WholeNumbers, Conversion::Wrap, ThickDriver, {1, 0, 2, 3}};
-constexpr IteratedLayer thinFigures{0x80100C, WholeNumbers, Conversion::Wrap, ThinDriver, {1, 0, 2, 3}};
+constexpr IteratedLayer thickFigures{0x80100D, WholeNumbers, Conversion::Wrap, leading<ThickDriver>, {1, 0, 2, 3}};
+constexpr IteratedLayer thinFigures{0x80100C, WholeNumbers, Conversion::Wrap, leading<ThinDriver>, {1, 0, 2, 3}};
 
 void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject &source, std::int32_t iterations,
                    std::int32_t mode)
@@ -252,10 +246,10 @@ void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject 
 
 // --- Area filters ---
 
-using AreaLayer = PieceLayer<BufferObject &, BufferObject &, BufferObject *, std::int32_t, std::int32_t, std::int32_t>;
+using AreaLayer = PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t, BufferObject *, std::int32_t>;
 constexpr WalkRule WholeBands{.shown = {Shown::AsSource, Shown::Own, Shown::Fixed}, .whole = true};
-constexpr AreaLayer areaOpen{0x801012, WholeBands, Conversion::Wrap, DispatchAreaOpen, {1, 0, 2, 3, 4, 5}};
-constexpr AreaLayer areaClose{0x801013, WholeBands, Conversion::Wrap, DispatchAreaClose, {1, 0, 2, 3, 4, 5}};
+constexpr AreaLayer areaOpen{0x801012, WholeBands, Conversion::Wrap, leading<DispatchAreaOpen>, {1, 0, 4, 2, 5, 3}};
+constexpr AreaLayer areaClose{0x801013, WholeBands, Conversion::Wrap, leading<DispatchAreaClose>, {1, 0, 4, 2, 5, 3}};
 
 constexpr Failure NoBlobModule{74, 2, "the blob-analysis module libpelxblob isn't there, or isn't complete"};
 
@@ -268,20 +262,18 @@ void filterAreas(AreaLayer layer, BufferObject &destination, BufferObject &sourc
         layer.rule.shown = {Shown::Packed, Shown::Packed, Shown::Fixed};
         layer.storing = Conversion::Truth;
     }
-    layer(destination, source, element, area, mode, word);
+    layer(destination, source, area, word, element, mode);
 }
 
 // --- Connectivity map ---
 
-// The last operand stands in the place of a flag that only other systems know.
+// The last operand is such a flag, too.
 constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t> connectMap{
     0x80100B,
     {.shown = {Shown::Own, Shown::Packed, Shown::Fixed},
      .surroundings = {{1, 1, 1, 1}, Surroundings::Border::Constant, 0, true}},
     Conversion::Wrap,
-    [](const HostBuffer &destination, const HostBuffer &source, const HostBuffer &table, std::int32_t) {
-        DispatchConnectMap(destination, source, table);
-    },
+    leading<DispatchConnectMap>,
     {1, 0, 2, 3}};
 
 } // namespace

@@ -13,8 +13,8 @@ namespace pelx::pim {
 namespace {
 
 using Layer = PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t, std::int32_t>;
-constexpr Layer firstOrder{0x2800E0E, {}, Conversion::Wrap, ShenFilterEntry, {1, 0, 2, 3, 4, 5}};
-constexpr Layer secondOrder{0x2800E0F, {}, Conversion::Wrap, DericheFilterEntry, {1, 0, 2, 3, 4, 5}};
+constexpr Layer firstOrder{0x2800E0E, {}, Conversion::Wrap, leading<ShenFilterEntry>, {1, 0, 2, 3, 4, 5}};
+constexpr Layer secondOrder{0x2800E0F, {}, Conversion::Wrap, leading<DericheFilterEntry>, {1, 0, 2, 3, 4, 5}};
 
 void run(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject *kernel,
          std::int32_t operation, std::int32_t smoothness, std::int32_t flags)

@@ -11,7 +11,7 @@ constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject *, std::int32_
     watershed{0x80100F,
               {{Shown::Own, Shown::Own, Shown::Own}, true},
               Conversion::Wrap,
-              DispatchWatershed,
+              leading<DispatchWatershed>,
               {1, 0, 2, 3, 4, 5}};
 
 } // namespace

@@ -11,15 +11,15 @@ namespace pelx::pim {
 
 // The last word says which passes of the map to make: always 7, all of them.
 inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t> DistanceOverPieces{
-    0x80100E, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, DispatchDistance, {1, 0, 2, 3}};
+    0x80100E, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, leading<DispatchDistance>, {1, 0, 2, 3}};
 
 inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t> ZoneOfInfluenceOverPieces{
-    0x801010, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, DispatchZoneOfInfluence, {1, 0, 2}};
+    0x801010, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, leading<DispatchZoneOfInfluence>, {1, 0, 2}};
 
 // The source is unsigned and has 8 bits. The last two words are always 0 and PIM_DEFAULT.
 inline constexpr PieceLayer<BufferObject &, BufferObject &, const LocalThreshold *, std::int32_t, std::int32_t>
     ThresholdOverPieces{
-        0x801014, {{Shown::Own, Shown::Own}, true}, Conversion::Wrap, DispatchThreshold, {2, 1, 0, 3, 4}};
+        0x801014, {{Shown::Own, Shown::Own}, true}, Conversion::Wrap, leading<DispatchThreshold>, {2, 1, 0, 3, 4}};
 
 // `marker` may be null, `control` is the completed word of PimWatershed.
 void WatershedOverPieces(BufferObject &destination, BufferObject &source, BufferObject *marker, std::int32_t variation,

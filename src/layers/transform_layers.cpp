@@ -30,7 +30,7 @@ constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t>
     0x801602, wholeImages(1), Conversion::Wrap, DispatchDct, {1, 0, 2, 3}};
 
 constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t>
-    magnitudeAngle{0x801603, {}, Conversion::Wrap, TransformMagnitudeAngleEntry, {2, 3, 0, 1, 4, 5}};
+    magnitudeAngle{0x801603, {}, Conversion::Wrap, leading<TransformMagnitudeAngleEntry>, {2, 3, 0, 1, 4, 5}};
 
 // For records: the source of a forward transform or the result of an inverse one has no imaginary part.
 constexpr std::uint32_t RealData = 0x40;

@@ -10,14 +10,8 @@ namespace pelx::pim {
 
 namespace {
 
-// The mode travels in records, but the layer has already dealt with it.
-void translateOnHost(const HostBuffer &destination, const HostBuffer &source, double displacementX,
-                     double displacementY, std::int32_t)
-{
-    TranslateDriver(destination, source, displacementX, displacementY);
-}
 constexpr PieceLayer<BufferObject &, BufferObject &, double, double, std::int32_t> translate{
-    0x2801402, WalkRule::all(Shown::Unpacked), Conversion::Wrap, translateOnHost, {1, 0, 2, 3, 4}};
+    0x2801402, WalkRule::all(Shown::Unpacked), Conversion::Wrap, leading<TranslateDriver>, {1, 0, 2, 3, 4}};
 
 // From the first pixel to the one after the last.
 struct Range {

@@ -170,15 +170,13 @@ void filter(const HostBuffer &destination, const HostBuffer &source, std::int32_
 
 } // namespace
 
-void DispatchAreaOpen(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *, std::int32_t area,
-                      std::int32_t, std::int32_t word)
+void DispatchAreaOpen(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word)
 {
     isBinary(source.type) ? AreaOpenBinaryByBlob(destination, source, area, word)
                           : filter(destination, source, area, word, true);
 }
 
-void DispatchAreaClose(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *, std::int32_t area,
-                       std::int32_t, std::int32_t word)
+void DispatchAreaClose(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word)
 {
     isBinary(source.type) ? AreaCloseBinaryByBlob(destination, source, area, word)
                           : filter(destination, source, area, word, false);

@@ -9,12 +9,8 @@ namespace pelx::pim {
 // level or above; closing is the same with the order turned. Pixels connect across their sides and, unless the
 // element's word is that of the 3 x 3 cross, across their corners. An area below 2 copies; for one above the number of
 // pixels no level is found, and all become the lowest (highest) value of their type. Packed pixels go to the blob
-// module.
-//
-// Both pieces have the same type. The element and the mode only travel along.
-void DispatchAreaOpen(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *element,
-                      std::int32_t area, std::int32_t mode, std::int32_t word);
-void DispatchAreaClose(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *element,
-                       std::int32_t area, std::int32_t mode, std::int32_t word);
+// module. Both pieces have the same type.
+void DispatchAreaOpen(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word);
+void DispatchAreaClose(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word);
 
 } // namespace pelx::pim

@@ -248,7 +248,7 @@ bool change(const HostBuffer &destination, const HostBuffer &source, const Kerne
 } // namespace
 
 void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
-                              std::int32_t, std::int32_t mode)
+                              std::int32_t mode)
 {
     if ((mode & BinaryMode) != 0)
         return decideInside(destination, source, binaryElement(element), {.limit = 1, .result = true, .stays = true});
@@ -256,7 +256,7 @@ void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &s
 }
 
 void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
-                             std::int32_t, std::int32_t mode)
+                             std::int32_t mode)
 {
     if ((mode & BinaryMode) != 0) // inverted entries count the pixels that fail
         return decideInside(destination, source, binaryElement(element, true),
@@ -289,7 +289,7 @@ void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &so
     });
 }
 
-void DispatchThick(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t,
+void DispatchThick(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
                    std::int32_t mode)
 {
     if ((mode & BinaryMode) == 0) {
@@ -300,8 +300,7 @@ void DispatchThick(const HostBuffer &destination, const HostBuffer &source, cons
     decideInside(destination, source, pattern, {.limit = pattern.taps.size(), .result = true, .stays = true});
 }
 
-void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t,
-                  std::int32_t mode)
+void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t mode)
 {
     if ((mode & BinaryMode) == 0) {
         thin(destination, source, KernelView(element, CORE_DONT_CARE));

@@ -9,12 +9,11 @@ namespace pelx::pim {
 constexpr std::int32_t BinaryMode = 0x1000; // the bit of a processing mode: pixels are 0 or not
 
 // In binary mode the pieces hold bytes, 0 and 255; the source's are a copy that may be written to. Otherwise
-// both have the same type. The source is readable as far around as the element reaches. The number of iterations only
-// travels along: each is a call of its own.
+// both have the same type. The source is readable as far around as the element reaches.
 void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
-                             std::int32_t iterations, std::int32_t mode);
+                             std::int32_t mode);
 void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
-                              std::int32_t iterations, std::int32_t mode);
+                              std::int32_t mode);
 
 // Counts the pixels that equal their entries. With one of the flags 5 the result is all ones where all do, else 0; with
 // 0x10 where as many as the threshold do. Counts go into a destination of any type.
@@ -24,9 +23,9 @@ void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &so
 // Thickening gives a pixel the lowest value under the entries that aren't 0, when that is higher than the pixel and the
 // pixel isn't lower than any under the entries of 0. Thinning gives it the highest of these in the opposite case.
 void DispatchThick(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
-                   std::int32_t iterations, std::int32_t mode);
+                   std::int32_t mode);
 void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
-                  std::int32_t iterations, std::int32_t mode);
+                  std::int32_t mode);
 
 // The same, not in binary mode, with an element that is at hand. The pieces must not overlap. Returns whether any pixel
 // has changed.

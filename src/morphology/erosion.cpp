@@ -209,11 +209,11 @@ void iterate(const HostBuffer &destination, const HostBuffer &source, std::int32
 
 } // namespace
 
-void DispatchErode3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations, std::int32_t)
+void DispatchErode3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
     iterate<Darker>(destination, source, iterations);
 }
-void DispatchDilate3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations, std::int32_t)
+void DispatchDilate3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
     iterate<Brighter>(destination, source, iterations);
 }

@@ -7,10 +7,8 @@
 namespace pelx::pim {
 
 // Both pieces have the same type. Of the source's surroundings the rows above and below take part, as far as there are
-// any; left and right of it there is nothing. The processing mode only travels along: pieces in binary mode are packed.
-void DispatchErode3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations,
-                      std::int32_t mode);
-void DispatchDilate3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations,
-                       std::int32_t mode);
+// any; left and right of it there is nothing. Pieces in binary mode are packed.
+void DispatchErode3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations);
+void DispatchDilate3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations);
 
 } // namespace pelx::pim

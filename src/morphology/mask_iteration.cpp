@@ -110,13 +110,13 @@ void drive(const HostBuffer &destination, const HostBuffer &source, std::int32_t
 
 } // namespace
 
-void ThickDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations, std::int32_t)
+void ThickDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
     static const std::vector<KernelView> masks = masksOf({"X1XX0X000", "X1X00100X"});
     drive(destination, source, iterations, lowestValue(source.type), masks, thicken, ThickeningTables);
 }
 
-void ThinDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations, std::int32_t)
+void ThinDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
     static const std::vector<KernelView> masks = masksOf({"000X1X111", "X1X110X00"});
     drive(destination, source, iterations, highestValue(source.type), masks, thin, ThinningTables);

@@ -154,7 +154,7 @@ void measure(const HostBuffer &destination, const HostBuffer &source, const Metr
 
 } // namespace
 
-void DispatchDistance(const HostBuffer &destination, const HostBuffer &source, std::int32_t metric, std::int32_t)
+void DispatchDistance(const HostBuffer &destination, const HostBuffer &source, std::int32_t metric)
 {
     visitPixelType(destination.type, [&]<class D> { measure<D>(destination, source, metricOf(metric)); });
 

@@ -118,13 +118,12 @@ void spreadSeeds(const HostBuffer &seeds)
 {
     constexpr std::uint32_t control = PIM_WATERSHED_LABELS | PIM_WATERSHED_MINIMA | PIM_WATERSHED_MARKER_LABELS |
                                       PIM_WATERSHED_BY_LEVELS | PIM_WATERSHED_FLOOD_8;
-    DispatchWatershed(seeds, seeds, &seeds, 1, static_cast<std::int32_t>(control), 1);
+    DispatchWatershed(seeds, seeds, &seeds, 1, static_cast<std::int32_t>(control));
 }
 
 } // namespace
 
-void DispatchThreshold(const HostBuffer &destination, const HostBuffer &source, const LocalThreshold *settings,
-                       std::int32_t, std::int32_t)
+void DispatchThreshold(const HostBuffer &destination, const HostBuffer &source, const LocalThreshold *settings)
 {
     const Extremes seeds = findExtremes(source, *settings);
     plantSeeds(seeds, source, settings->percent);

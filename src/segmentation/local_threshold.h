@@ -10,9 +10,7 @@ struct LocalThreshold {
     std::int32_t minContrast, startHalfSize, maxHalfSize, percent, steps;
 };
 
-// Compares each pixel of an unsigned 8-bit source with a threshold of its own. The last two words only travel in
-// records.
-void DispatchThreshold(const HostBuffer &destination, const HostBuffer &source, const LocalThreshold *settings,
-                       std::int32_t control, std::int32_t reserved);
+// Compares each pixel of an unsigned 8-bit source with a threshold of its own.
+void DispatchThreshold(const HostBuffer &destination, const HostBuffer &source, const LocalThreshold *settings);
 
 } // namespace pelx::pim

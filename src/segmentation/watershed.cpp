@@ -60,7 +60,7 @@ private:
 } // namespace
 
 void DispatchWatershed(const HostBuffer &destination, const HostBuffer &source, const HostBuffer *marker,
-                       std::int32_t variation, std::int32_t controlWord, std::int32_t)
+                       std::int32_t variation, std::int32_t controlWord)
 {
     const auto control = static_cast<std::uint32_t>(controlWord);
 

@@ -121,7 +121,7 @@ void Zones::write(const HostBuffer &destination) const
 
 } // namespace
 
-void DispatchZoneOfInfluence(const HostBuffer &destination, const HostBuffer &source, std::int32_t)
+void DispatchZoneOfInfluence(const HostBuffer &destination, const HostBuffer &source)
 {
     Zones zones(source);
     const std::uint32_t lastLabel = destination.depth() <= 16   ? 65531
