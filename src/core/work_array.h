@@ -14,8 +14,10 @@ public:
     explicit WorkArray(std::int32_t count) : memory_(allocatePixels(static_cast<std::size_t>(count) * sizeof(T))) {}
     WorkArray(WorkArray &&) = default; // and no copies, which would share the memory
 
-    T *data() const { return reinterpret_cast<T *>(memory_.get()); }
-    T &operator[](std::int32_t index) const { return data()[index]; }
+    T *data() { return reinterpret_cast<T *>(memory_.get()); }
+    const T *data() const { return reinterpret_cast<const T *>(memory_.get()); }
+    T &operator[](std::int32_t index) { return data()[index]; }
+    const T &operator[](std::int32_t index) const { return data()[index]; }
 
 private:
     std::shared_ptr<std::byte> memory_;

@@ -106,7 +106,8 @@ std::int32_t rootOf(Links links, std::int32_t position)
 template <std::size_t Neighbours, class T>
 void filterLevels(const BorderedGrid &grid, T *levels, std::int32_t area, bool opening)
 {
-    const WorkArray<std::int32_t> positions = positionsByLevel(grid, levels, opening), memory(grid.positions());
+    const WorkArray<std::int32_t> positions = positionsByLevel(grid, levels, opening);
+    WorkArray<std::int32_t> memory(grid.positions());
     const std::span<const std::int32_t> order(positions.data(), static_cast<std::size_t>(grid.sizeX * grid.sizeY));
     const Links links = memory.data();
     const std::int32_t down = grid.stride;

@@ -35,7 +35,7 @@ struct LevelLists {
 
 class LevelFlood {
 public:
-    LevelFlood(const WordGrid &levels, WordGrid labels, std::uint32_t control, int labelDepth)
+    LevelFlood(WordGrid &levels, WordGrid labels, std::uint32_t control, int labelDepth)
         : levels_(levels), labels_(std::move(labels)), control_(control), labelDepth_(labelDepth),
           queues_(countPixels()), reached_(levels.sizeX * levels.sizeY + Ahead)
     {
@@ -84,7 +84,7 @@ private:
     template <std::size_t Neighbours>
     void floodTo(std::int32_t level, std::int32_t first);
 
-    const WordGrid &levels_;
+    WordGrid &levels_;
     WordGrid labels_; // 0: no basin has reached the pixel
     std::uint32_t control_;
     int labelDepth_;
@@ -247,8 +247,8 @@ void LevelFlood::floodTo(std::int32_t level, std::int32_t first)
 
 } // namespace
 
-Basins floodByLevels(const WordGrid &levels, std::optional<WordGrid> marker, std::int32_t variation,
-                     std::uint32_t control, int labelDepth)
+Basins floodByLevels(WordGrid &levels, std::optional<WordGrid> marker, std::int32_t variation, std::uint32_t control,
+                     int labelDepth)
 {
     // Marks that are labels become those of the flood where they are: new memory takes time.
     const bool hasLabels = marker && (control & PIM_WATERSHED_MARKER_LABELS) != 0;

@@ -15,7 +15,8 @@ struct WordGrid : BorderedGrid {
 
     WordGrid(std::int32_t sizeX, std::int32_t sizeY) : BorderedGrid(sizeX, sizeY), words(positions()) {}
 
-    std::uint16_t *row(std::int32_t y) const { return words.data() + at(0, y); }
+    std::uint16_t *row(std::int32_t y) { return words.data() + at(0, y); }
+    const std::uint16_t *row(std::int32_t y) const { return words.data() + at(0, y); }
     std::uint16_t highest() const // of the image
     {
         std::uint16_t result = 0;
@@ -23,7 +24,7 @@ struct WordGrid : BorderedGrid {
             result = std::max(result, *std::max_element(row(y), row(y) + sizeX));
         return result;
     }
-    void fillBorder(std::uint16_t value) const
+    void fillBorder(std::uint16_t value)
     {
         std::fill_n(words.data(), stride, value);
         std::fill_n(row(sizeY) - 1, stride, value);

@@ -30,14 +30,14 @@ public:
         invert(pieceOf(grid));
         return grid;
     }
-    void write(const WordGrid &grid) const
+    void write(WordGrid &grid) const // changes it
     {
         invert(pieceOf(grid));
         copyPixels(image_, pieceOf(grid));
     }
 
 private:
-    HostBuffer pieceOf(const WordGrid &grid) const
+    HostBuffer pieceOf(WordGrid &grid) const
     {
         HostBuffer piece = image_;
         piece.type = PixelType::U16;
@@ -69,7 +69,7 @@ void DispatchWatershed(const HostBuffer &destination, const HostBuffer &source, 
     const std::uint16_t inverted =
         (isSigned(source.type) ? allBits ^ allBits >> 1 : 0) ^ ((control & PIM_WATERSHED_MAXIMA) != 0 ? allBits : 0);
     const PixelWords relief(source, inverted);
-    const WordGrid levels = relief.read();
+    WordGrid levels = relief.read();
     std::optional<WordGrid> marks;
     if (marker != nullptr)
         marks.emplace(PixelWords(*marker, 0).read());
