@@ -51,6 +51,8 @@ struct Surroundings {
     Border border = Border::Repeated;
     double value = 0;   // cut down to the source's pixel type; around a source that is shown as Truth the byte itself
     bool alone = false; // the images' common area ends like an image: nothing around it is read
+    bool endsAcross = false; // left and right of it no pixel takes part: beside a source that is shown as Truth lies a
+                             // 1, which is neither 0 nor 255
 
     // Of an operation with a neighbourhood of that size, whose centre may lie beside it.
     static constexpr Surroundings of(std::int32_t sizeX, std::int32_t sizeY, const KernelAttributes &kernel)

@@ -280,6 +280,10 @@ void PieceIterator::load(const Operand &source) const
         makeUp(row(y), row(y + 1));
     for (std::int32_t y = last; y < piece.sizeY; ++y)
         makeUp(row(y), row(y - 1));
+    if (surroundings_.endsAcross) {
+        fillPixels(piece.part(0, 0, reach.left, piece.sizeY), 1);
+        fillPixels(piece.part(reach.left + sizeX_, 0, reach.right, piece.sizeY), 1);
+    }
 }
 
 void PieceIterator::store(Conversion conversion)

@@ -100,6 +100,7 @@ Surroundings surroundingsOf(const BufferObject &source, BufferObject &element, b
         result = {result.reach, Surroundings::Border::Constant, 1, true}; // neither 0 nor 255: it takes no part
     else if (binary)
         result.value = narrowConstant(source.type(), result.value) != 0 ? 255 : 0;
+    result.endsAcross = binary;
     return result;
 }
 
@@ -362,6 +363,7 @@ void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, 
     layer.rule.shown = {decides ? binary ? Shown::Truth : Shown::AsSource : Shown::Unpacked, // a count is no pixel
                         binary ? Shown::Truth : Shown::Own, Shown::Fixed};
     layer.rule.surroundings = surroundingsOf(source, element, binary);
+    layer.rule.surroundings.endsAcross &= (flags & 5) != 0;
     layer.storing = decides ? Conversion::Truth : Conversion::Wrap;
     layer(destination, source, element, flags, threshold);
     noteElementTier(destination, source, element, flags);

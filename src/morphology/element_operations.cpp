@@ -133,16 +133,6 @@ KernelView binaryElement(const HostBuffer &element, bool inverted = false)
     return result;
 }
 
-// Left and right of a piece no pixel takes part, whatever lies there: 1 is neither 0 nor 255.
-void decideInside(const HostBuffer &destination, const HostBuffer &source, const KernelView &element,
-                  const Decision &decision)
-{
-    const HostBuffer corner = cornerOf(source, element);
-    fillPixels(corner.part(0, 0, element.centreX, corner.sizeY), 1);
-    fillPixels(corner.part(element.centreX + source.sizeX, 0, element.sizeX - 1 - element.centreX, corner.sizeY), 1);
-    decide(destination, source, element, decision);
-}
-
 // --- Thickening and thinning ---
 
 struct Thickening {
@@ -251,7 +241,7 @@ void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &s
                               std::int32_t mode)
 {
     if ((mode & BinaryMode) != 0)
-        return decideInside(destination, source, binaryElement(element), {.limit = 1, .result = true, .stays = true});
+        return decide(destination, source, binaryElement(element), {.limit = 1, .result = true, .stays = true});
     foldSums<Highest>(destination, source, KernelView(element, CORE_DONT_CARE));
 }
 
@@ -259,8 +249,7 @@ void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &so
                              std::int32_t mode)
 {
     if ((mode & BinaryMode) != 0) // inverted entries count the pixels that fail
-        return decideInside(destination, source, binaryElement(element, true),
-                            {.limit = 1, .result = false, .stays = true});
+        return decide(destination, source, binaryElement(element, true), {.limit = 1, .result = false, .stays = true});
     KernelView heights(element, CORE_DONT_CARE);
     for (Tap &tap : heights.taps)
         tap.weight = -tap.weight;
@@ -273,7 +262,7 @@ void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &so
     const bool binary = (flags & BinaryMode) != 0;
     const KernelView view = binary ? binaryElement(element) : KernelView(element, CORE_DONT_CARE);
     if ((flags & 5) != 0)
-        return (binary ? decideInside : decide)(destination, source, view, {.limit = view.taps.size()});
+        return decide(destination, source, view, {.limit = view.taps.size()});
     if ((flags & 0x10) != 0)
         return decide(destination, source, view, {.limit = static_cast<std::size_t>(std::max(threshold, 0))});
     visitPixelBits(source.type, [&]<class T> {
@@ -297,7 +286,7 @@ void DispatchThick(const HostBuffer &destination, const HostBuffer &source, cons
         return;
     }
     const KernelView pattern = binaryElement(element);
-    decideInside(destination, source, pattern, {.limit = pattern.taps.size(), .result = true, .stays = true});
+    decide(destination, source, pattern, {.limit = pattern.taps.size(), .result = true, .stays = true});
 }
 
 void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t mode)
@@ -307,7 +296,7 @@ void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const
         return;
     }
     const KernelView pattern = binaryElement(element);
-    decideInside(destination, source, pattern, {.limit = pattern.taps.size(), .result = false, .stays = true});
+    decide(destination, source, pattern, {.limit = pattern.taps.size(), .result = false, .stays = true});
 }
 
 bool thicken(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)

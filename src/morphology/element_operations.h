@@ -8,8 +8,8 @@ namespace pelx::pim {
 
 constexpr std::int32_t BinaryMode = 0x1000; // the bit of a processing mode: pixels are 0 or not
 
-// In binary mode the pieces hold bytes, 0 and 255; the source's are a copy that may be written to. Otherwise
-// both have the same type. The source is readable as far around as the element reaches.
+// In binary mode the pieces hold bytes, 0 and 255; no pixel takes part where something else lies. Otherwise both have
+// the same type. The source is readable as far around as the element reaches.
 void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
                              std::int32_t mode);
 void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
