@@ -38,7 +38,7 @@ struct Request {
     void copy() const { copyBuffer(destination, image()); }
     void clear() const // the bands that the source has
     {
-        for (std::int32_t band = 0; band < std::min(destination.bands(), image().bands()); ++band)
+        for (std::int32_t band = 0; band < CommonArea{&destination, &image()}.bands; ++band)
             fillPixels(destination.band(band), 0);
         destination.markModified();
     }

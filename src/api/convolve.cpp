@@ -93,7 +93,7 @@ void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, Bu
 {
     if (!isFilterOperation(kernel != nullptr ? kernel->kernelAttributes().operation : code.operation))
         return context.report(code.family->unknown);
-    if (std::min({source.sizeX(), source.sizeY(), destination.sizeX(), destination.sizeY()}) < 3)
+    if (const CommonArea area{&destination, &source}; area.sizeX < 3 || area.sizeY < 3)
         return context.report(TooSmallToFilter);
     code.family->run(destination, source, kernel, code.operation, code.smoothness, flags);
 }

@@ -34,17 +34,15 @@ struct Steps {
 void runBoth(const Steps &steps, BufferObject &destination, BufferObject &source, std::int32_t iterations,
              std::uint32_t mode)
 {
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
-    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    const CommonArea area{&destination, &source};
     const PixelType type = (mode & PIM_BINARY) != 0 ? PixelType::Binary : source.type();
     std::unique_ptr<BufferObject> between;
     try {
-        between = std::make_unique<BufferObject>(destination.system(), std::min(destination.bands(), source.bands()),
-                                                 sizeX, sizeY, type);
+        between = std::make_unique<BufferObject>(destination.system(), area.bands, area.sizeX, area.sizeY, type);
     } catch (const std::bad_alloc &) {
         if (destination.type() != type || destination.bands() > source.bands())
             throw;
-        between = std::make_unique<BufferObject>(destination, 0, 0, sizeX, sizeY);
+        between = std::make_unique<BufferObject>(destination, 0, 0, area.sizeX, area.sizeY);
     }
     steps.first(*between, source, iterations, static_cast<std::int32_t>(mode));
     steps.second(destination, *between, iterations, static_cast<std::int32_t>(mode));
@@ -158,12 +156,12 @@ void PimConnectMapUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking()) {
-        const BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+        const CommonArea area{&served.buffer(0), &served.buffer(1)};
         if (served.buffer(2).sizeX() < 512)
             return served.refuse(ShortTable);
-        if (std::min(source.sizeX(), destination.sizeX()) < 3)
+        if (area.sizeX < 3)
             return served.refuse(TooNarrow);
-        if (std::min(source.sizeY(), destination.sizeY()) < 3)
+        if (area.sizeY < 3)
             return served.refuse(TooLow);
     }
     BufferObject *const source = served.find(0), *const destination = served.find(1), *const table = served.find(2);

@@ -26,11 +26,10 @@ std::uint32_t predefinedElement(std::uint32_t word)
 // Every pixel of the area that the images share, in the bands that both have, becomes 0 or all ones.
 void binarize(BufferObject &destination, const BufferObject &source)
 {
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
-    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
-    for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
-        BufferObject area(destination, band, 0, 0, sizeX, sizeY);
-        copyBuffer(area, area, Conversion::Truth);
+    const CommonArea area{&destination, &source};
+    for (std::int32_t band = 0; band < area.bands; ++band) {
+        BufferObject results(destination, band, 0, 0, area.sizeX, area.sizeY);
+        copyBuffer(results, results, Conversion::Truth);
     }
 }
 

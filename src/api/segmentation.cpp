@@ -98,9 +98,8 @@ constexpr std::int32_t SecondName = 0x2000; // of PIM_CHESSBOARD
 // From a distance map: its basins are the zones. All objects must be 0 in the image that is mapped, and nothing else.
 void zonesByChamfer(BufferObject &destination, BufferObject &source)
 {
-    const auto map = makeTemporary(hostSystem(), std::min(destination.bands(), source.bands()),
-                                   std::min(destination.sizeX(), source.sizeX()),
-                                   std::min(destination.sizeY(), source.sizeY()), PixelType::U16);
+    const CommonArea area{&destination, &source};
+    const auto map = makeTemporary(hostSystem(), area.bands, area.sizeX, area.sizeY, PixelType::U16);
     binarizeBuffer(*map, source, Condition::Equal, 0);
     DistanceOverPieces(*map, *map, PIM_CHAMFER, 7);
     const bool direct = depthOf(destination.type()) == 8 || depthOf(destination.type()) == 16;

@@ -186,6 +186,16 @@ void BufferObject::initKernelAttributes()
         band.kernelAttributes = &kernelAttributes_;
 }
 
+CommonArea::CommonArea(std::span<const BufferObject *const> images)
+{
+    for (const BufferObject *const image : images)
+        if (image != nullptr) {
+            sizeX = std::min(sizeX, image->sizeX());
+            sizeY = std::min(sizeY, image->sizeY());
+            bands = std::min(bands, image->bands());
+        }
+}
+
 BufferObject *CoreBufferFromId(ThreadContext &context, Identifier identifier)
 {
     Object *const object = findObject(context, identifier);

@@ -5,6 +5,7 @@
 #include "core/registry.h"
 
 #include <atomic>
+#include <span>
 
 namespace pelx {
 
@@ -80,6 +81,19 @@ private:
     std::shared_ptr<std::byte> memory_; // shared with all views
     Identifier parent_ = 0;
     std::atomic<std::uint32_t> modifications_{0};
+};
+
+// What some images have in common. Null stands for a missing one.
+struct CommonArea {
+    std::int32_t sizeX = std::numeric_limits<std::int32_t>::max(), sizeY = sizeX, bands = sizeX;
+
+    explicit CommonArea(std::span<const BufferObject *const> images);
+    CommonArea(std::initializer_list<const BufferObject *> images)
+        : CommonArea(std::span(images.begin(), images.size()))
+    {
+    }
+
+    HostBuffer of(const HostBuffer &piece) const { return piece.part(0, 0, sizeX, sizeY); }
 };
 
 // The buffer that an identifier names. For anything else it reports an error and returns null.

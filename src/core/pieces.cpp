@@ -70,7 +70,7 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
 {
     std::array<PixelType, 4> types{};
     SystemObject *system = nullptr; // that of the first image does the work
-    sizeX_ = sizeY_ = bands_ = std::numeric_limits<std::int32_t>::max();
+    std::array<const BufferObject *, 4> walked{};
     for (std::size_t k = 0; k < count_; ++k) {
         Operand &operand = operands_[k];
         operand.buffer = buffers[k];
@@ -80,13 +80,13 @@ PieceIterator::PieceIterator(const WalkRule &rule, std::span<BufferObject *const
         types[k] = buffers[k]->type();
         if (system == nullptr)
             system = &buffers[k]->system();
-        if (!operand.walked())
-            continue;
-        sizeX_ = std::min(sizeX_, buffers[k]->sizeX());
-        sizeY_ = std::min(sizeY_, buffers[k]->sizeY());
-        bands_ = std::min(bands_, buffers[k]->bands());
+        if (operand.walked())
+            walked[k] = buffers[k];
     }
-    wholeSizeX_ = sizeX_;
+    const CommonArea area(walked);
+    sizeX_ = wholeSizeX_ = area.sizeX;
+    sizeY_ = area.sizeY;
+    bands_ = area.bands;
     const Margins &reach = surroundings_.reach;
     if (surroundings_.border == Surroundings::Border::Skipped) {
         surroundings_.alone = false;

@@ -150,7 +150,7 @@ void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX
     const Conversion conversion = isBinary(destination.type()) ? Conversion::Wrap : Conversion::Nearest;
     std::vector<double> sums(static_cast<std::size_t>(source.sizeX()));
 
-    for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
+    for (std::int32_t band = 0; band < CommonArea{&destination, &source}.bands; ++band) {
         if (clearOutside)
             fillPixels(destination.band(band), 0);
         for (std::int32_t y = 0; y < rows.size(); ++y) {

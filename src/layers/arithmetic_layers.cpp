@@ -40,11 +40,8 @@ void RunAddImages(BufferObject &destination, BufferObject &a, BufferObject &b, S
     if (oneBit(a) || oneBit(b))
         return addImages(destination, a, b, saturation);
     // Signed numbers can cancel out: the sum itself must be seen, in a type that keeps whether it is 0.
-    const auto smallest = [&](std::int32_t (BufferObject::*size)() const) {
-        return std::min({(a.*size)(), (b.*size)(), (destination.*size)()});
-    };
-    const auto sum = makeTemporary(destination.system(), smallest(&BufferObject::bands), smallest(&BufferObject::sizeX),
-                                   smallest(&BufferObject::sizeY), PixelType::S8);
+    const CommonArea area{&destination, &a, &b};
+    const auto sum = makeTemporary(destination.system(), area.bands, area.sizeX, area.sizeY, PixelType::S8);
     addImages(*sum, a, b, Saturation::On);
     copyBuffer(destination, *sum);
 }

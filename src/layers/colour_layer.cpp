@@ -18,9 +18,8 @@ template <class Work>
 void withAllBands(BufferObject &destination, const BufferObject &source, Work work)
 {
     const ReadableSource readable(source, destination, source.type(), ReadableSource::Reach::SamePixel);
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
-    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
-    work(destination.allBands().part(0, 0, sizeX, sizeY), readable.allBands().part(0, 0, sizeX, sizeY));
+    const CommonArea area{&destination, &source};
+    work(area.of(destination.allBands()), area.of(readable.allBands()));
     destination.markModified();
 }
 

@@ -36,8 +36,7 @@ void ConvolveOverPieces(BufferObject &destination, BufferObject &source, BufferO
         rule.surroundings.border = Surroundings::Border::Repeated; // the border becomes 0 with all other pixels
 
     // Everything is made ready before the first piece: a kernel for each band of the images, or one for all.
-    HostBuffer area = destination.band(0).part(0, 0, std::min(destination.sizeX(), source.sizeX()),
-                                               std::min(destination.sizeY(), source.sizeY()));
+    HostBuffer area = CommonArea{&destination, &source}.of(destination.band(0));
     area.wholeSizeX = area.sizeX;
     std::vector<Convolution> convolutions;
     for (std::int32_t band = 0; band < std::min(kernel.bands(), destination.bands()); ++band)

@@ -3,6 +3,7 @@
 
 #include "filters/edge_detection.h"
 #include "layers/layer.h"
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 
@@ -21,7 +22,7 @@ constexpr PieceLayer<BufferObject *, BufferObject *, BufferObject &, std::int32_
     EdgeDetectOnPieces{0x2800E0A, Around1, Conversion::Wrap, leading<DispatchEdgeDetect>, {2, 0, 1, 5, 3, 4}};
 
 // The outermost pixels of all bands of an area, which have no sums of their own.
-void fillFrame(const BufferObject &image, const HostBuffer &area, double value)
+void fillFrame(const BufferObject &image, const CommonArea &area, double value)
 {
     const std::int32_t right = area.sizeX - 1, bottom = area.sizeY - 1;
     for (std::int32_t band = 0; band < area.bands; ++band) {
@@ -49,13 +50,7 @@ void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferOb
     BufferObject *const buffers[] = {magnitude, angle, &source};
 
     // All pieces are computed in the same way, which follows from the whole images.
-    HostBuffer area = source.allBands();
-    for (const BufferObject *const result : {magnitude, angle})
-        if (result != nullptr) {
-            area.sizeX = std::min(area.sizeX, result->sizeX());
-            area.sizeY = std::min(area.sizeY, result->sizeY());
-            area.bands = std::min(area.bands, result->bands());
-        }
+    const CommonArea area{magnitude, angle, &source};
     std::array<HostBuffer, 3> whole;
     std::array<const HostBuffer *, 3> given{};
     for (std::size_t k = 0; k < whole.size(); ++k)
@@ -69,7 +64,7 @@ void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferOb
 
     WalkRule rule = Around1;
     rule.partly = detect.leavesPixels();
-    const bool inside = (control & 0x40040000) != 0;
+    const bool inside = (control & (PIM_INSIDE | PIM_ANY_BORDER)) != 0;
     if (inside)
         rule.surroundings.border = Surroundings::Border::Skipped;
     for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(Conversion::Wrap)) {

@@ -60,7 +60,7 @@ template <class Work>
 void forEachBand(BufferObject &destination, const BufferObject &source, Word interpolationMode, Work work)
 {
     const ReadableSource from = readSource(source, destination, interpolationMode);
-    for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band)
+    for (std::int32_t band = 0; band < CommonArea{&destination, &source}.bands; ++band)
         work(destination.band(band), from.band(band));
     destination.markModified();
 }

@@ -116,11 +116,10 @@ private:
 
 void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32_t control)
 {
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
-    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    const CommonArea area{&destination, &source};
     const auto counter = makeTemporary(destination.system(), 1, 1, 1, PixelType::S32);
     std::int32_t &next = *rowsOf<std::int32_t>(counter->band(0)).row(0);
-    Seams seams(destination.system(), sizeX);
+    Seams seams(destination.system(), area.sizeX);
 
     // What PIM_LABEL_MARKED leaves in the destination can't be told from labels at a seam: no seams then. Neither are
     // there any where all labels look the same.
@@ -142,12 +141,12 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
             currentThread().report(TooManyRegions);
             break;
         }
-        if (piece.sizeY == sizeY)
+        if (piece.sizeY == area.sizeY)
             continue;
         seams.join(piece, isFirst, next, (control & PIM_EIGHT_NEIGHBOURS) != 0 ? 1 : 0);
-        if (pieces.row() + piece.sizeY == sizeY)
+        if (pieces.row() + piece.sizeY == area.sizeY)
             reportingFailures(currentThread(), NoTableMemory, [&] {
-                BufferObject band(destination, pieces.band(), 0, 0, sizeX, sizeY);
+                BufferObject band(destination, pieces.band(), 0, 0, area.sizeX, area.sizeY);
                 seams.renumber(band);
             });
     }

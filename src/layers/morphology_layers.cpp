@@ -30,8 +30,7 @@ constexpr bool isNarrow(PixelType type) { return depthOf(type) == 8 || depthOf(t
 void noteTier(const BufferObject &destination, const BufferObject &source, const TierSupport &support,
               std::int32_t width)
 {
-    const HostBuffer area = destination.band(0).part(0, 0, std::min(destination.sizeX(), source.sizeX()),
-                                                     std::min(destination.sizeY(), source.sizeY()));
+    const HostBuffer area = CommonArea{&destination, &source}.of(destination.band(0));
     const HostBuffer *const sources[] = {&source.band(0)};
     recordTier(chooseTier(area, sources, support, {.extended = width, .mmx = width}));
 }
@@ -46,9 +45,8 @@ constexpr IteratedLayer dilate3x3{0x801001, ChosenPixels, Conversion::Wrap, lead
 void iterate(IteratedLayer layer, BufferObject &destination, BufferObject &source, std::int32_t iterations,
              std::int32_t mode)
 {
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
-    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
-    const std::int32_t reach = std::clamp(iterations, 0, sizeY - 1);
+    const CommonArea area{&destination, &source};
+    const std::int32_t reach = std::clamp(iterations, 0, area.sizeY - 1);
     layer.rule.surroundings = {{0, reach, 0, reach}, Surroundings::Border::Missing, 0, true};
     if ((mode & BinaryMode) != 0) {
         layer.rule.shown = {Shown::Packed, Shown::Packed};
@@ -56,7 +54,7 @@ void iterate(IteratedLayer layer, BufferObject &destination, BufferObject &sourc
         return layer(destination, source, iterations, mode);
     }
     layer(destination, source, iterations, mode);
-    if (isNarrow(destination.type()) && isNarrow(source.type()) && iterations <= std::min(sizeX, sizeY) / 2)
+    if (isNarrow(destination.type()) && isNarrow(source.type()) && iterations <= std::min(area.sizeX, area.sizeY) / 2)
         noteTier(destination, source, {.mmxExt = true}, 9);
 }
 
@@ -149,20 +147,19 @@ template <class Layer>
 void iterateElement(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
                     std::int32_t iterations, std::int32_t mode)
 {
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX());
-    const std::int32_t sizeY = std::min(destination.sizeY(), source.sizeY());
+    const CommonArea area{&destination, &source};
     if (isBinaryFor(mode, source))
         mode |= BinaryMode;    // a mask goes on as a mask
     const MemoryKeeper keeper; // from one walk to the next
-    for (std::int32_t band = 0; band < std::min(destination.bands(), source.bands()); ++band) {
-        BufferObject to(destination, band, 0, 0, sizeX, sizeY), from(source, band);
+    for (std::int32_t band = 0; band < area.bands; ++band) {
+        BufferObject to(destination, band, 0, 0, area.sizeX, area.sizeY), from(source, band);
         BufferObject entries(element, std::min(band, element.bands() - 1));
         entries.kernelAttributes() = element.kernelAttributes();
         const Layer later = withElement(layer, to, entries, true, mode);
         constexpr std::int32_t many = 32;
         std::unique_ptr<BufferObject> before;
         if (iterations > many)
-            before = std::make_unique<BufferObject>(to.system(), 1, sizeX, sizeY, to.type());
+            before = std::make_unique<BufferObject>(to.system(), 1, area.sizeX, area.sizeY, to.type());
         {
             // The memory for the later iterations is there before the first one writes a pixel.
             std::optional<PieceIterator> reserved;
@@ -237,9 +234,9 @@ void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject 
         layer(destination, source, iterations, mode);
     } else {
         layer(destination, source, iterations, mode);
-        const bool extended = to == from && isNarrow(to) && iterations != PIM_UNTIL_STABLE &&
-                              std::min(destination.sizeX(), source.sizeX()) > 16 &&
-                              std::min(destination.sizeY(), source.sizeY()) > 3;
+        const CommonArea area{&destination, &source};
+        const bool extended =
+            to == from && isNarrow(to) && iterations != PIM_UNTIL_STABLE && area.sizeX > 16 && area.sizeY > 3;
         if (hasTier(to) && hasTier(from))
             noteTier(destination, source, {.mmxExt = extended, .mmx = true}, 0);
     }

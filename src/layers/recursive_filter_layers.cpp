@@ -23,10 +23,9 @@ void run(const Layer &layer, BufferObject &destination, BufferObject &source, Bu
     if (kernel == nullptr)
         kernel = &standard.emplace(destination.system(), 1, 3, 3, PixelType::U8, KernelKind);
     const ReadableSource readable(source, destination, source.type(), ReadableSource::Reach::SamePixel);
-    const std::int32_t sizeX = std::min(destination.sizeX(), source.sizeX()),
-                       sizeY = std::min(destination.sizeY(), source.sizeY());
-    layer.onPiece(destination.allBands().part(0, 0, sizeX, sizeY), readable.allBands().part(0, 0, sizeX, sizeY),
-                  kernel->allBands(), operation, smoothness, flags);
+    const CommonArea area{&destination, &source};
+    layer.onPiece(area.of(destination.allBands()), area.of(readable.allBands()), kernel->allBands(), operation,
+                  smoothness, flags);
     destination.markModified();
 }
 

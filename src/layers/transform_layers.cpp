@@ -100,13 +100,12 @@ void TransformDctOverPieces(BufferObject &destination, BufferObject &source, std
 void TransformMagnitudeAngleOverPieces(BufferObject &magnitude, BufferObject &angle, BufferObject &x, BufferObject &y,
                                        std::int32_t type, std::uint32_t control)
 {
-    const std::int32_t sizeX = std::min({magnitude.sizeX(), angle.sizeX(), x.sizeX(), y.sizeX()});
-    const std::int32_t sizeY = std::min({magnitude.sizeY(), angle.sizeY(), x.sizeY(), y.sizeY()});
-    const auto common = [=](const HostBuffer &bands) { return bands.part(0, 0, sizeX, sizeY); };
+    const CommonArea common{&magnitude, &angle, &x, &y};
     const ReadableSource readableX(x, magnitude, x.type(), ReadableSource::Reach::SamePixel);
     const ReadableSource readableY(y, magnitude, y.type(), ReadableSource::Reach::SamePixel);
-    magnitudeAngle.onPiece(common(magnitude.allBands()), common(angle.allBands()), common(readableX.allBands()),
-                           common(readableY.allBands()), type, static_cast<std::int32_t>(control));
+    magnitudeAngle.onPiece(common.of(magnitude.allBands()), common.of(angle.allBands()),
+                           common.of(readableX.allBands()), common.of(readableY.allBands()), type,
+                           static_cast<std::int32_t>(control));
     magnitude.markModified();
     angle.markModified();
 }

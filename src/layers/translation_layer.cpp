@@ -71,7 +71,7 @@ void TranslateOverPieces(BufferObject &destination, BufferObject &source, double
         }
     }
     if (clear)
-        clearOutside(destination, std::min(destination.bands(), source.bands()), columns, rows);
+        clearOutside(destination, CommonArea{&destination, &source}.bands, columns, rows);
     destination.markModified();
 }
 
