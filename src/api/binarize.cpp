@@ -18,8 +18,7 @@ struct Limits {
     std::int32_t condition;
     double low, high;
 
-    bool needsRange() const { return condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE; }
-    bool automatic() const { return low == PIM_DEFAULT || (needsRange() && high == PIM_DEFAULT); }
+    bool automatic() const { return low == PIM_DEFAULT || (needsRange(condition) && high == PIM_DEFAULT); }
 
     // Puts the threshold in place of the limits that are left open. A range doesn't end below its beginning: then the
     // given limit holds for both.
@@ -30,7 +29,7 @@ struct Limits {
             low = threshold;
         if (high == PIM_DEFAULT)
             high = threshold;
-        if (needsRange() && low > high) {
+        if (needsRange(condition) && low > high) {
             if (openLow)
                 low = high;
             else
@@ -41,7 +40,7 @@ struct Limits {
     // Cuts the limits down to 8- or 16-bit pixels.
     void narrowTo(PixelType type)
     {
-        if (depthOf(type) == 8 || depthOf(type) == 16)
+        if (isNarrow(type))
             visitPixelType(type, [&]<class T> {
                 low = static_cast<double>(narrowConstant<T>(low));
                 high = static_cast<double>(narrowConstant<T>(high));
@@ -121,10 +120,9 @@ void PimBinarizeUnpack(CallObject *call)
     const ServedCall served(call);
     const Limits limits{served.integer(2), served.number(3), served.number(4)};
     if (served.checking()) {
-        if (limits.condition != PIM_DEFAULT &&
-            (limits.condition < PIM_IN_RANGE || limits.condition > PIM_LESS_OR_EQUAL))
+        if (limits.condition != PIM_DEFAULT && !isCondition(limits.condition))
             return served.refuse(NoCondition);
-        if (limits.needsRange() && !limits.automatic() && limits.low > limits.high)
+        if (needsRange(limits.condition) && !limits.automatic() && limits.low > limits.high)
             return served.refuse(InvertedRange);
     }
     BinarizeWorker(served.identifier(0), served.identifier(1), limits, served.memory<std::int32_t>(5),

@@ -11,7 +11,7 @@ namespace pelx::pim {
 
 namespace detail {
 
-bool exceedsCache(std::ptrdiff_t bytes) { return bytes >= std::ptrdiff_t{cacheSizeKb()} * 1024; }
+bool exceedsCache(std::ptrdiff_t bytes) { return bytes >= std::ptrdiff_t{processorFacts().cacheSizeKb} * 1024; }
 
 // Streaming stores need addresses at multiples of 16; the bytes before and behind go the usual way.
 

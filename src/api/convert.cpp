@@ -4,7 +4,6 @@
 #include "api/call_protocol.h"
 #include "core/buffer_operations.h"
 #include "core/clip.h"
-#include "core/pixel_loop.h"
 #include "layers/colour_layer.h"
 
 #include <algorithm>
@@ -51,16 +50,6 @@ void copyIntoEachBand(BufferObject &destination, const BufferObject &source)
     copyIntoRange(destination, thrice);
 }
 
-// One row for each band of the destination.
-void convertByRows(BufferObject &destination, BufferObject &source, std::initializer_list<std::array<float, 3>> rows)
-{
-    BufferObject matrix(hostSystem(), 1, 3, static_cast<std::int32_t>(rows.size()), PixelType::F32, MatrixKind);
-    std::int32_t y = 0;
-    for (const std::array<float, 3> &row : rows)
-        std::ranges::copy(row, rowsOf<float>(matrix.band(0)).row(y++));
-    ConvertOverPieces(destination, source, matrix);
-}
-
 void convertByMatrix(BufferObject &destination, BufferObject &source, Identifier identifier, ThreadContext &context)
 {
     if (identifier == 0)
@@ -97,7 +86,7 @@ void ConvertWorker(Identifier source, Identifier destination, std::uint32_t conv
     case PIM_RGB_TO_LIGHTNESS:
     case PIM_TO_LIGHTNESS: return RgbToHslOverPieces(*to, *from, 2, 1);
     case PIM_HSL_TO_RGB: return HslToRgbOverPieces(*to, *from);
-    case PIM_RGB_TO_LUMINANCE: return convertByRows(*to, *from, {{0.299f, 0.587f, 0.114f}});
+    case PIM_RGB_TO_LUMINANCE: return RgbToLuminance(*to, *from);
     case PIM_GREY_TO_RGB: return copyIntoEachBand(*to, *from);
     default: context.report(NoConversion);
     }

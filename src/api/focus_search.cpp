@@ -4,10 +4,11 @@
 #include "core/buffer_operations.h"
 #include "core/pixel_loop.h"
 #include "core/resize.h"
+#include "layers/colour_layer.h"
 #include "layers/convolution_layers.h"
 
 #include <map>
-#include <memory>
+#include <optional>
 #include <vector>
 
 namespace pelx::pim {
@@ -32,24 +33,16 @@ std::vector<std::int64_t> countChanges(const HostBuffer &image)
     return counts;
 }
 
-// The brightness of a colour image.
-std::shared_ptr<BufferObject> greyOf(const BufferObject &image)
-{
-    auto grey = std::make_shared<BufferObject>(hostSystem(), 1, image.sizeX(), image.sizeY(), image.type());
-    const Identifier identifier = registerObject(grey);
-    PimConvert(image.identifier, identifier, PIM_RGB_TO_LUMINANCE);
-    unregisterObject(identifier);
-    return grey;
-}
-
 // How sharp an image is, from 0 to 2147483647.
 std::int32_t measureFocus(BufferObject &image, std::uint32_t mode)
 {
     const bool smooth = (mode & PIM_FOCUS_UNSMOOTHED) == 0;
     const bool reduce = (mode & PIM_FOCUS_FULL_SIZE) == 0 && image.sizeX() >= 4 && image.sizeY() >= 4;
     const std::int32_t factor = reduce ? 4 : 1;
-    const std::shared_ptr<BufferObject> grey = image.bands() > 1 ? greyOf(image) : nullptr;
-    BufferObject &source = grey != nullptr ? *grey : image;
+    std::optional<BufferObject> grey;
+    if (image.bands() > 1)
+        RgbToLuminance(grey.emplace(hostSystem(), 1, image.sizeX(), image.sizeY(), image.type()), image);
+    BufferObject &source = grey ? *grey : image;
     BufferObject seen(hostSystem(), 1, image.sizeX() / factor, image.sizeY() / factor, image.type());
     if (reduce)
         resizeBuffer(seen, source, 0.25, 0.25, smooth ? Interpolation::Average : Interpolation::Nearest, false);

@@ -93,7 +93,6 @@ const Failure *brokenRule(const DeinterlaceSettings &settings, const Frames &sou
     const auto sameSystem = [](const BufferObject &first) {
         return [&system = first.system()](const BufferObject &frame) { return &frame.system() == &system; };
     };
-    const auto isServed = [](PixelType type) { return depthOf(type) == 8 || depthOf(type) == 16; };
     if (!every(sources, sameSize) || !every(destinations, sameSize))
         return &DifferentSizes;
     if (!every(sources, sameType(source)))
@@ -106,9 +105,9 @@ const Failure *brokenRule(const DeinterlaceSettings &settings, const Frames &sou
         return &DestinationsApart;
     if (source.sizeY() < 2)
         return &OneRow;
-    if (!isServed(source.type()))
+    if (!isNarrow(source.type()))
         return &BadSourceType;
-    return isServed(destination.type()) ? nullptr : &BadDestinationType;
+    return isNarrow(destination.type()) ? nullptr : &BadDestinationType;
 }
 
 struct Deinterlacing {
@@ -162,16 +161,13 @@ const Failure *brokenRule(const Drawing &call, const BufferObject &destination, 
 {
     const auto everySource = [&](auto holds) { return holds(positions) && (colours == nullptr || holds(*colours)); };
     const auto hasOneBand = [](const BufferObject &image) { return image.bands() == 1; };
-    const auto isServed = [](const BufferObject &image) {
-        return depthOf(image.type()) == 8 || depthOf(image.type()) == 16;
-    };
     if ((call.operation & PIM_DRAW_GRAPH) == 0)
         return &BadDrawing;
     if (!hasOneBand(destination) || !everySource(hasOneBand))
         return &SeveralBands;
     if (!everySource([](const BufferObject &image) { return typeFlagsOf(image.type()) == 0; }))
         return &NotUnsigned;
-    if (!everySource(isServed) ||
+    if (!everySource([](const BufferObject &image) { return isNarrow(image.type()); }) ||
         (colours != nullptr && highestValue(destination.type()) < highestValue(colours->type())))
         return &BadDepth;
     constexpr std::uint32_t choices = PIM_DRAW_ALONG_X | PIM_DRAW_ALONG_Y | PIM_DRAW_DOTS | PIM_DRAW_LINES;

@@ -53,14 +53,14 @@ const Failure *brokenRule(const Search &search, const BufferObject &source, cons
 
     const bool rows = (search.control & PIM_SCAN_ROWS) != 0, columns = (search.control & PIM_SCAN_COLUMNS) != 0;
     const std::int32_t length = rows ? source.sizeX() : source.sizeY(), lines = rows ? source.sizeY() : source.sizeX();
-    const int depth = depthOf(source.type()), positionDepth = depthOf(positions.type());
+    const int positionDepth = depthOf(positions.type());
     if (!every(images, [](const BufferObject &image) { return image.bands() == 1; }))
         return &SeveralBands;
     if (!every(images, [](const BufferObject &image) { return typeFlagsOf(image.type()) == 0; }))
         return &NotUnsigned;
     if (rows == columns)
         return &BadControl;
-    if ((depth != 8 && depth != 16) || (intensities != nullptr && intensities->type() != source.type()) ||
+    if (!isNarrow(source.type()) || (intensities != nullptr && intensities->type() != source.type()) ||
         (positionDepth != 16 && (positionDepth != 8 || length > 255)))
         return &BadDepth;
     if (!every(destinations, [&](const BufferObject &image) { return search.row >= 0 && search.row < image.sizeY(); }))

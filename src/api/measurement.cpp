@@ -2,6 +2,7 @@
 #include "api/call_protocol.h"
 #include "api/result_object.h"
 #include "core/extremes.h"
+#include "core/pixel_condition.h"
 #include "layers/measurement_layers.h"
 
 using namespace pelx;
@@ -52,10 +53,10 @@ const Failure *brokenStatRule(const ServedCall &served)
         const BufferObject &mask = served.buffer(4);
         return mask.sizeX() == source.sizeX() && mask.sizeY() == source.sizeY() ? nullptr : &OtherMaskSize;
     }
-    if (condition < PIM_IN_RANGE || condition > PIM_LESS_OR_EQUAL)
+    if (!isCondition(condition))
         return &BadCondition;
     const double low = served.number(4), high = served.number(5);
-    const bool range = condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE;
+    const bool range = needsRange(condition);
     const auto isBit = [](double limit) { return limit == 0 || limit == 1; };
     if (isBinary(source.type()) && !(isBit(low) && (isBit(high) || !range)))
         return &BadBitLimit;
@@ -203,9 +204,9 @@ void PimLocateEventUnpack(CallObject *call)
     if (served.checking()) {
         if (served.buffer(0).bands() != 1)
             return served.refuse(SeveralBands);
-        if (condition < PIM_IN_RANGE || condition > PIM_LESS_OR_EQUAL)
+        if (!isCondition(condition))
             return served.refuse(BadCondition);
-        if ((condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE) && low > high)
+        if (needsRange(condition) && low > high)
             return served.refuse(BadLimits);
     }
     BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_EVENT_RESULT);

@@ -47,14 +47,13 @@ const Failure *brokenClipRule(const ServedCall &served)
         return (a == 0 || a == 1) && (b == 0 || b == 1);
     };
     const std::int32_t condition = served.integer(2);
-    if (condition < PIM_IN_RANGE || condition > PIM_LESS_OR_EQUAL)
+    if (!isCondition(condition))
         return &NoCondition;
     if (isOneBit(0) && !areBits(3))
         return &OneBitCondition;
     if (isOneBit(1) && !areBits(5))
         return &OneBitResult;
-    const bool needsRange = condition == PIM_IN_RANGE || condition == PIM_OUT_OF_RANGE;
-    return needsRange && served.number(3) > served.number(4) ? &InvertedRange : nullptr;
+    return needsRange(condition) && served.number(3) > served.number(4) ? &InvertedRange : nullptr;
 }
 
 // --- Look-up mapping ---

@@ -25,7 +25,7 @@ bool PreferCacheBypass(const MemoryArea &destination, std::span<const MemoryArea
     const auto distanceFrom = [&](const MemoryArea &source) {
         return reinterpret_cast<std::intptr_t>(destination.address) - reinterpret_cast<std::intptr_t>(source.address);
     };
-    const ProcessorFacts processor = processorFacts();
+    const ProcessorFacts &processor = processorFacts();
     if (processor.vendor == "GenuineIntel" && processor.family == 15) {
         if (processor.model == 0)
             return false;

@@ -48,7 +48,7 @@ std::uint32_t completedControl(std::uint32_t control)
 const Failure *brokenDepthRule(std::initializer_list<const BufferObject *> images)
 {
     for (const BufferObject *const image : images)
-        if (image != nullptr && depthOf(image->type()) != 8 && depthOf(image->type()) != 16)
+        if (image != nullptr && !isNarrow(image->type()))
             return isBinary(image->type()) ? &OneBitImage : &DeepImage;
     return nullptr;
 }
@@ -102,7 +102,7 @@ void zonesByChamfer(BufferObject &destination, BufferObject &source)
     const auto map = makeTemporary(hostSystem(), area.bands, area.sizeX, area.sizeY, PixelType::U16);
     binarizeBuffer(*map, source, Condition::Equal, 0);
     DistanceOverPieces(*map, *map, PIM_CHAMFER, 7);
-    const bool direct = depthOf(destination.type()) == 8 || depthOf(destination.type()) == 16;
+    const bool direct = isNarrow(destination.type());
     WatershedOverPieces(direct ? destination : *map, *map, nullptr, 1, completedControl(PIM_WATERSHED_LABELS));
     if (!direct)
         copyBuffer(destination, *map);

@@ -27,7 +27,6 @@ void binarizeBuffer(BufferObject &destination, BufferObject &source, Condition c
     BufferObject *const buffers[] = {&destination, &source};
     for (PieceIterator pieces({{Shown::Own, Shown::Unpacked}}, buffers); pieces.next(); pieces.store(Conversion::Wrap))
         binarizePixels(pieces[0], pieces[1], condition, low, high);
-    destination.markModified();
 }
 
 } // namespace pelx

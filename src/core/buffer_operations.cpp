@@ -8,14 +8,13 @@ namespace pelx {
 
 namespace {
 
-// Runs work(destination piece, source piece) over two buffers and marks the destination.
+// Runs work(destination piece, source piece) over two buffers.
 template <class Work>
 void overPieces(const WalkRule &rule, BufferObject &destination, BufferObject &source, Conversion storing, Work work)
 {
     BufferObject *const buffers[] = {&destination, &source};
     for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(storing))
         work(pieces[0], pieces[1]);
-    destination.markModified();
 }
 
 constexpr WalkRule Arithmetic = WalkRule::all(Shown::Alike);

@@ -31,20 +31,12 @@ ProcessorFacts askProcessor()
 
 } // namespace
 
-ProcessorFacts processorFacts()
+const ProcessorFacts &processorFacts()
 {
     if (const ProcessorFacts *const pretended = test::pretendedProcessor())
         return *pretended;
     static const ProcessorFacts facts = askProcessor();
     return facts;
-}
-
-std::uint32_t cacheSizeKb()
-{
-    if (const ProcessorFacts *const pretended = test::pretendedProcessor())
-        return pretended->cacheSizeKb;
-    static const std::uint32_t size = askProcessor().cacheSizeKb;
-    return size;
 }
 
 } // namespace pelx

@@ -13,7 +13,6 @@ struct ProcessorFacts {
     std::uint32_t cacheSizeKb = 0; // of the last-level cache; never 0
 };
 
-ProcessorFacts processorFacts();
-std::uint32_t cacheSizeKb();
+const ProcessorFacts &processorFacts();
 
 } // namespace pelx

@@ -35,7 +35,6 @@ void clipBuffer(BufferObject &destination, BufferObject &source, Condition condi
                 });
             });
         });
-    destination.markModified();
 }
 
 } // namespace pelx

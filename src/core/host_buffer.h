@@ -8,8 +8,6 @@
 
 namespace pelx {
 
-constexpr std::uint32_t SimdAllowed = 0x8000; // attribute of every buffer whose pixels the SIMD tiers may touch
-
 struct KernelAttributes;
 
 // Numbers of pixels beyond the sides of a rectangle.
@@ -31,8 +29,7 @@ struct HostBuffer {
     std::uint8_t wholeDepth = 8; // depth of the buffer that this piece stands for; the piece may be converted
     ValueRange range{0, 255};    // what the pixels of that buffer lie in: at first the limits of its type
     std::int32_t wholeSizeX = 0; // width of the images' common area, with a border that is skipped
-    std::uint32_t attributes = SimdAllowed;
-    Margins around; // of a part of a larger image: the pixels that lie beyond it and may be read, too
+    Margins around;              // of a part of a larger image: the pixels that lie beyond it and may be read, too
     const KernelAttributes *kernelAttributes = nullptr; // how a kernel buffer is applied
     std::int32_t bands = 1;
     std::ptrdiff_t bandBytes = 0; // from one band to the next

@@ -112,7 +112,6 @@ void mapThroughTable(BufferObject &destination, BufferObject &source, BufferObje
         }
         mapPiece(pieces[0], pieces[1], entries.piece);
     }
-    destination.markModified();
 }
 
 } // namespace pelx

@@ -201,8 +201,12 @@ bool PieceIterator::next()
         row_ = 0;
         ++band_;
     }
-    if (band_ >= bands_)
+    if (band_ >= bands_) {
+        for (const Operand &destination : destinations())
+            if (destination.buffer != nullptr)
+                destination.buffer->markModified();
         return false;
+    }
 
     const Margins &reach = surroundings_.reach;
     const std::int32_t height = std::min(rows_, sizeY_ - row_);

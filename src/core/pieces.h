@@ -50,7 +50,8 @@ public:
     // leaves every pixel as it was.
     PieceIterator(const WalkRule &rule, std::span<BufferObject *const> buffers);
 
-    // Goes to the next piece and brings the sources' pixels into it.
+    // Goes to the next piece and brings the sources' pixels into it. After the last one the destinations count as
+    // changed.
     bool next();
 
     HostBuffer &operator[](std::size_t buffer) { return operands_[buffer].piece; }

@@ -19,6 +19,10 @@ enum class Condition : std::int32_t {
     LessOrEqual = 8
 };
 
+// Whether a word of a call is one of them, and whether that one looks at both limits.
+constexpr bool isCondition(std::int32_t word) { return word >= 1 && word <= 8; }
+constexpr bool needsRange(std::int32_t word) { return word == 1 || word == 2; }
+
 // The lowest and the highest pixel between two limits. When there is none, the first is above the second.
 template <class T>
 std::pair<T, T> pixelsBetween(double low, double high)

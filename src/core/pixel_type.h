@@ -27,6 +27,7 @@ constexpr bool isFloat(PixelType type) { return type == PixelType::F32; }
 constexpr bool isSigned(PixelType type) { return typeFlagsOf(type) == SignedFlag; }
 constexpr bool isBinary(PixelType type) { return type == PixelType::Binary; }
 constexpr bool isInteger32(PixelType type) { return depthOf(type) == 32 && !isFloat(type); }
+constexpr bool isNarrow(PixelType type) { return depthOf(type) == 8 || depthOf(type) == 16; }
 
 // The unsigned integer type of the same width. Results that wrap around have the same bits in both.
 constexpr PixelType unsignedOf(PixelType type)
@@ -80,28 +81,24 @@ constexpr decltype(auto) visitPixelBits(PixelType type, Visitor &&visitor)
 }
 
 // Kernels serve operands of one kind only: 8- and 16-bit integers, 32-bit integers, or floats. Calls the visitor with
-// the C++ types of such operands and returns true; does nothing with others and returns false.
+// the C++ types of such operands, and does nothing with others.
 template <class... T>
 constexpr bool OneKind = (std::is_floating_point_v<T> && ...) ||
                          (std::is_integral_v<T> && ...) && (((sizeof(T) == 4) && ...) || ((sizeof(T) < 4) && ...));
 
 template <class... Known, class Visitor>
-constexpr bool visitOneKind(Visitor &&visitor)
+constexpr void visitOneKind(Visitor &&visitor)
 {
     visitor.template operator()<Known...>();
-    return true;
 }
 template <class... Known, class Visitor, class... Types>
-constexpr bool visitOneKind(Visitor &&visitor, PixelType next, Types... others)
+constexpr void visitOneKind(Visitor &&visitor, PixelType next, Types... others)
 {
-    if (isBinary(next))
-        return false;
-    return visitPixelType(next, [&]<class T> {
-        if constexpr (OneKind<Known..., T>)
-            return visitOneKind<Known..., T>(visitor, others...);
-        else
-            return false;
-    });
+    if (!isBinary(next))
+        visitPixelType(next, [&]<class T> {
+            if constexpr (OneKind<Known..., T>)
+                visitOneKind<Known..., T>(visitor, others...);
+        });
 }
 
 // The lowest and the highest value that a pixel can hold.

@@ -11,11 +11,6 @@ namespace {
 
 using Sources = std::span<const HostBuffer *const>;
 
-bool allowSimd(Sources sources)
-{
-    return std::ranges::all_of(sources, [](const HostBuffer *piece) { return (piece->attributes & SimdAllowed) != 0; });
-}
-
 bool rowsAligned(const HostBuffer &destination, Sources sources, std::ptrdiff_t bytes)
 {
     return destination.pitchBytes % bytes == 0 &&
@@ -34,20 +29,17 @@ OperandFacts::OperandFacts(const HostBuffer &destination, Sources sources)
     }
 }
 
-bool CanUseMmx(const HostBuffer &destination, Sources sources)
-{
-    return destination.system->capabilities.mmx && allowSimd(sources);
-}
+bool CanUseMmx(const HostBuffer &destination) { return destination.system->capabilities.mmx; }
 
 bool CanUseMmxExt(const HostBuffer &destination, Sources sources)
 {
     const Capabilities &offered = destination.system->capabilities;
-    return (offered.mmxExt || offered.mmxExtAlt) && allowSimd(sources) && rowsAligned(destination, sources, 8);
+    return (offered.mmxExt || offered.mmxExtAlt) && rowsAligned(destination, sources, 8);
 }
 
 bool CanUseSse(const HostBuffer &destination, Sources sources)
 {
-    return destination.system->capabilities.sse && allowSimd(sources) && rowsAligned(destination, sources, 16);
+    return destination.system->capabilities.sse && rowsAligned(destination, sources, 16);
 }
 
 Tier chooseTier(const HostBuffer &destination, Sources sources, const TierSupport &support, const TierWidths &widths)
@@ -55,7 +47,7 @@ Tier chooseTier(const HostBuffer &destination, Sources sources, const TierSuppor
     if (destination.sizeX >= widths.extended &&
         ((support.mmxExt && CanUseMmxExt(destination, sources)) || (support.sse && CanUseSse(destination, sources))))
         return Tier::Extended;
-    if (destination.sizeX >= widths.mmx && support.mmx && CanUseMmx(destination, sources))
+    if (destination.sizeX >= widths.mmx && support.mmx && CanUseMmx(destination))
         return Tier::Mmx;
     return Tier::Portable;
 }

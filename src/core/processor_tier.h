@@ -40,9 +40,9 @@ struct TierWidths {
     std::int32_t mmx = 8;
 };
 
-// True when the system offers the tier and every piece allows it: the attribute bit for SIMD on the sources, and rows
-// that start at multiples of 8 (extended MMX) or 16 bytes (SSE).
-bool CanUseMmx(const HostBuffer &destination, std::span<const HostBuffer *const> sources);
+// True when the system offers the tier and the rows of all pieces start at multiples of 8 (extended MMX) or 16 bytes
+// (SSE).
+bool CanUseMmx(const HostBuffer &destination);
 bool CanUseMmxExt(const HostBuffer &destination, std::span<const HostBuffer *const> sources);
 bool CanUseSse(const HostBuffer &destination, std::span<const HostBuffer *const> sources);
 

@@ -7,8 +7,6 @@ namespace pelx::pim {
 
 namespace {
 
-bool isNarrow(PixelType type) { return depthOf(type) == 8 || depthOf(type) == 16; }
-
 // The types that hold the sums of integer pixels.
 template <class S>
 using SumOf =

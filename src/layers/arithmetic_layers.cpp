@@ -85,7 +85,6 @@ void RunAddConst(BufferObject &destination, BufferObject &source, double constan
     BufferObject *const buffers[] = {&destination, &source};
     for (PieceIterator pieces(Numbers, buffers); pieces.next(); pieces.store(storingBy(saturation)))
         addConstant(pieces[0], pieces[1], constant, saturation);
-    destination.markModified();
 }
 
 void SubConstOverPieces(BufferObject &destination, BufferObject &source, double constant, Saturation saturation)
@@ -109,7 +108,6 @@ void SubConstOverPieces(BufferObject &destination, BufferObject &source, double 
         call.add(Argument::of(imageMinusConstant));
         destination.system().receive(call);
     }
-    destination.markModified();
 }
 
 void ConstMinusImageOverPieces(BufferObject &destination, double constant, BufferObject &source, Saturation saturation)

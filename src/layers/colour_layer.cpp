@@ -3,6 +3,7 @@
 
 #include "colour/hue.h"
 #include "colour/matrix_conversion.h"
+#include "core/pixel_loop.h"
 #include "core/readable_source.h"
 #include "layers/layer.h"
 
@@ -31,6 +32,13 @@ void ConvertOverPieces(BufferObject &destination, BufferObject &source, BufferOb
     withAllBands(destination, source, [&](const HostBuffer &to, const HostBuffer &from) {
         convert.onPiece(to, from, coefficients.band(0));
     });
+}
+
+void RgbToLuminance(BufferObject &destination, BufferObject &source)
+{
+    BufferObject matrix(hostSystem(), 1, 3, 1, PixelType::F32, MatrixKind);
+    std::ranges::copy(std::array{0.299f, 0.587f, 0.114f}, rowsOf<float>(matrix.band(0)).row(0));
+    ConvertOverPieces(destination, source, matrix);
 }
 
 void RgbToHslOverPieces(BufferObject &destination, BufferObject &source, std::int32_t first, std::int32_t count)

@@ -52,7 +52,6 @@ void ConvolveOverPieces(BufferObject &destination, BufferObject &source, BufferO
         else
             layerFor(kernel).onPiece(pieces[0], pieces[1], kernel.band(static_cast<std::int32_t>(band)));
     }
-    destination.markModified();
 }
 
 bool serveConvolutionRecord(const CallObject &record)

@@ -77,9 +77,6 @@ void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferOb
     }
     if (inside && angle != nullptr && detect.marker())
         fillFrame(*angle, area, *detect.marker());
-    for (BufferObject *const result : {magnitude, angle})
-        if (result != nullptr)
-            result->markModified();
 }
 
 bool serveEdgeRecord(const CallObject &record) { return serveOneOf(record, EdgeDetectOnPieces); }

@@ -139,7 +139,7 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
         pieces.store(Conversion::Wrap);
         if (next > highest) {
             currentThread().report(TooManyRegions);
-            break;
+            return destination.markModified();
         }
         if (piece.sizeY == area.sizeY)
             continue;
@@ -150,7 +150,6 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
                 seams.renumber(band);
             });
     }
-    destination.markModified();
 }
 
 bool serveLabelRecord(const CallObject &record)

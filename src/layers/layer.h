@@ -25,7 +25,7 @@ struct PieceLayer {
     void (*dispatch)(PieceOf<Operands>...);
     std::array<std::uint8_t, sizeof...(Operands)> order; // the operand at each position of the record; 0 is the first
 
-    // Layer A. Marks the destinations as changed.
+    // Layer A.
     void operator()(Operands... operands) const { (*this)(rule, operands...); }
 
     // The same where the way to show the buffers follows from their types or settings.
@@ -41,9 +41,6 @@ struct PieceLayer {
             const std::tuple<PieceOf<Operands>...> current{pieceOf<Operands>(pieces, image, operands)...};
             std::apply([&](auto &&...operand) { onPiece(operand...); }, current);
         }
-        for (BufferObject *const destination : std::span(buffers).first(walkRule.destinations))
-            if (destination != nullptr)
-                destination->markModified();
     }
 
     // Layer B: on the system of the first image that isn't missing.

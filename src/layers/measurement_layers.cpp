@@ -43,7 +43,6 @@ void measurePieces(const WalkRule &rule, std::span<BufferObject *const> buffers,
     fillPixels(buffers[0]->band(0), 0);
     while (pieces.next())
         measure(pieces);
-    buffers[0]->markModified();
 }
 
 // Copies entries between a result of floats and one of integers of that type.

@@ -24,8 +24,6 @@ namespace {
 
 // --- Tiers: they change no result. The layers note them, since pieces don't tell the images' types. ---
 
-constexpr bool isNarrow(PixelType type) { return depthOf(type) == 8 || depthOf(type) == 16; }
-
 // From so many columns on.
 void noteTier(const BufferObject &destination, const BufferObject &source, const TierSupport &support,
               std::int32_t width)

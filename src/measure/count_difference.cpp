@@ -24,12 +24,11 @@ bool differ(A a, B b)
 // The tier that takes two pieces; the count is the same on all.
 Tier tierFor(const HostBuffer &result, const HostBuffer &a, const HostBuffer &b)
 {
-    const HostBuffer *const sources[] = {&a, &b};
     if (isFloat(a.type))
         return result.system->capabilities.sse && a.sizeX > 16 && a.sizeX < 1 << 26 ? Tier::Extended : Tier::Portable;
     const std::int32_t limit = a.depth() + b.depth() == 16 ? 2040 : 262140;
     const bool fits = isSigned(a.type) == isSigned(b.type) && (isInteger32(a.type) || a.sizeX < limit);
-    return fits && !isBinary(a.type) && CanUseMmx(result, sources) ? Tier::Mmx : Tier::Portable;
+    return fits && !isBinary(a.type) && CanUseMmx(result) ? Tier::Mmx : Tier::Portable;
 }
 
 std::uint32_t differingBits(const HostBuffer &a, const HostBuffer &b)

@@ -17,10 +17,9 @@ Tier tierFor(const HostBuffer &projection, const HostBuffer &source, bool column
         const bool fits = projection.system->capabilities.sse && source.pitchBytes % 16 == 0 && source.sizeX >= 5;
         return fits ? Tier::Extended : Tier::Portable;
     }
-    const HostBuffer *const sources[] = {&source};
     const bool wide = source.sizeX >= (columns && source.depth() == 16 ? 5 : 9);
     const bool bytesFit = columns ? source.type != PixelType::S8 || source.sizeY > 1 : source.sizeX <= 2048;
-    return CanUseMmx(projection, sources) && wide && (source.depth() == 8 ? bytesFit : source.depth() == 16)
+    return CanUseMmx(projection) && wide && (source.depth() == 8 ? bytesFit : source.depth() == 16)
                ? Tier::Mmx
                : Tier::Portable;
 }
