@@ -97,6 +97,7 @@ int main(int count, char **arguments)
         // What is dark and no larger than this is a hole. With it the part has its full area.
         constexpr std::int32_t largestHole = 5000;
         PimMorphic(part, filled, PIM_CROSS_3, PIM_MORPHIC_AREA_CLOSE, largestHole, PIM_BINARY);
+        check();
         PimStat(scene, statistics, PIM_STAT_COUNT, PIM_UNDER_MASK, filled, 0);
         const double hole = statistics.read(PIM_STAT_COUNT)[0] - area;
         PimProject(part, columns, PIM_COLUMNS);

@@ -1,8 +1,9 @@
 /* The image-processing module PELXIM.
  *
- * Images are made and freed with <pelx/pelx.h>. An operation reads its sources and writes its destination over their
- * common area, band by band; any pixel types may meet in one call, and an image may be source and destination at once.
- * An operation that can't run leaves its destination as it was and an error for CoreGetError.
+ * Images are made and freed with <pelx/pelx.h>. Unless it says otherwise, an operation reads its sources and writes its
+ * destination over their common area, band by band, and any pixel types may meet in one call. (Scaling, rotation and
+ * warps fill the whole destination, floods and frames take 8 and 16 bits.) An image may be source and destination at
+ * once. An operation that can't run leaves its destination as it was and an error for CoreGetError.
  */
 #ifndef PELXIM_PELXIM_H
 #define PELXIM_PELXIM_H

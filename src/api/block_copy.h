@@ -1,4 +1,5 @@
-// Copies and fills of rectangles in memory, for kernels that move whole rows. Pitches and widths count elements.
+// Copies and fills of rectangles in plain memory. Pitches and widths count elements. No kernel uses them: the pixels of
+// images go through core/pixel_copy.h.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Whether a kernel should write past the cache: worth it where its operands don't fit there anyway.
+// Whether it pays to write past the cache: where the operands don't fit there anyway. No kernel asks.
 #pragma once
 
 #include <cstdint>

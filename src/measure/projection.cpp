@@ -19,9 +19,8 @@ Tier tierFor(const HostBuffer &projection, const HostBuffer &source, bool column
     }
     const bool wide = source.sizeX >= (columns && source.depth() == 16 ? 5 : 9);
     const bool bytesFit = columns ? source.type != PixelType::S8 || source.sizeY > 1 : source.sizeX <= 2048;
-    return CanUseMmx(projection) && wide && (source.depth() == 8 ? bytesFit : source.depth() == 16)
-               ? Tier::Mmx
-               : Tier::Portable;
+    return CanUseMmx(projection) && wide && (source.depth() == 8 ? bytesFit : source.depth() == 16) ? Tier::Mmx
+                                                                                                    : Tier::Portable;
 }
 
 template <std::int32_t Count, class Entry, class T>

@@ -1,4 +1,5 @@
 // PimArithMultiple: its four formulas on all combinations of pixel types, how they round, and their errors.
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include "core/system.h"
@@ -239,9 +240,7 @@ TEST(SeveralOperands, SayWhatIsWrongAndLeaveTheDestination)
         const Operands &o = wrong.operands;
         CoreBufClear(result, 7);
         PimArithMultiple(o[0], o[1], o[2], o[3], o[4], result, wrong.word, wrong.flag);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << error.text;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
         EXPECT_EQ(result.pixels()[0] == 7, wrong.number != 0);
     }
 }

@@ -1,4 +1,5 @@
 // PimArith: every operation word on every combination of pixel types, its errors, and its road through the system.
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include "core/system.h"
@@ -483,10 +484,8 @@ TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
     };
     for (const auto &wrong : cases) {
         PimArith(wrong.first, wrong.second, b, wrong.word);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number);
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
-        EXPECT_EQ(std::string(error.text).substr(0, 10), "PimArith: ");
+        test::expectError(wrong.number, wrong.subNumber);
+        EXPECT_EQ(test::errorText().substr(0, 10), "PimArith: ");
         EXPECT_EQ(b.pixels(), (std::vector<Value>{3, 4}));
     }
     const test::Image bits(CORE_ONE_BIT, 2, 1);

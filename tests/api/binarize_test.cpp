@@ -1,3 +1,4 @@
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include "core/test_controls.h"
@@ -158,8 +159,7 @@ TEST(Binarize, RefusesImpossibleConditions)
     for (const auto &[condition, low, high, expected] :
          {std::tuple{0, 1.0, 2.0, 6}, {9, 1.0, 2.0, 6}, {PIM_IN_RANGE, 2.0, 1.0, 6}, {PIM_GREATER, 2.0, 1.0, 0}}) {
         PimBinarize(image, image, condition, low, high);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), expected) << error.text;
+        EXPECT_EQ(CoreGetError(nullptr), expected) << test::errorText();
         EXPECT_EQ(image.pixels()[0], expected == 0 ? 255 : 5);
     }
     EXPECT_EQ(PimBinarize(image, image, PIM_DEFAULT, 42.5, 0), 42);

@@ -1,4 +1,6 @@
 // Processing contexts and their settings.
+#include "support/error.h"
+
 #include <pelxim/pelxim.h>
 
 #include <gtest/gtest.h>
@@ -28,9 +30,7 @@ void run(const Context &context, std::initializer_list<Step> steps)
     for (const Step &step : steps) {
         const std::int64_t before = PimInquire(context, step.setting, nullptr);
         PimControl(context, step.setting, step.value);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), step.subNumber == 0 ? 0 : 6) << error.text;
-        EXPECT_EQ(error.subNumber, step.subNumber) << step.setting << " = " << step.value;
+        test::expectError(step.subNumber == 0 ? 0 : 6, step.subNumber);
         if (step.subNumber != 4) {
             EXPECT_EQ(PimInquire(context, step.setting, nullptr),
                       step.subNumber == 0 ? static_cast<std::int32_t>(static_cast<std::int64_t>(step.value)) : before);

@@ -2,6 +2,7 @@
 #include "core/call.h"
 #include "core/system.h"
 #include "layers/record_server.h"
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -35,11 +36,7 @@ struct PortableTier {
     ~PortableTier() { pelx::hostSystem().capabilities = usual; }
 };
 
-void expectNoError()
-{
-    CoreError error;
-    EXPECT_EQ(CoreGetError(&error), 0) << error.text;
-}
+void expectNoError() { EXPECT_EQ(test::errorText(), ""); }
 
 Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, std::mt19937 &random)
 {
@@ -346,9 +343,7 @@ TEST(Colours, AreRefusedWhereTheyCantBeConverted)
     };
     for (const auto &[from, to, word, number, subNumber] : cases) {
         PimConvert(from, to, word);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), number) << error.text;
-        EXPECT_EQ(error.subNumber, subNumber) << error.text;
+        test::expectError(number, subNumber);
     }
     EXPECT_EQ(colour.pixels(), (Pixels{1, 2, 3, 4, 5, 6}));
 }

@@ -1,4 +1,5 @@
 // PimConvolve and PimTranslate: every pixel against a plain sum over the neighbourhood.
+#include "support/error.h"
 #include "support/neighbourhood_check.h"
 
 #include "core/system.h"
@@ -528,9 +529,7 @@ TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
     };
     for (const auto &wrong : cases) {
         PimConvolve(wrong.source, image, wrong.kernel);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << error.text;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
         EXPECT_EQ(image.pixels(), std::vector<Value>(24, 7));
     }
     PimTranslate(image, image, 1, 1, PIM_BICUBIC);

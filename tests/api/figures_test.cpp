@@ -2,6 +2,7 @@
 #include "core/test_controls.h"
 #include "core/thread_context.h"
 #include "morphology/blob_module.h"
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -18,11 +19,7 @@ using test::Picture;
 using test::Value;
 using Pixels = std::vector<Value>;
 
-void expectNoError()
-{
-    CoreError error;
-    EXPECT_EQ(CoreGetError(&error), 0) << error.text;
-}
+void expectNoError() { EXPECT_EQ(test::errorText(), ""); }
 
 // Few levels, so that there are figures.
 Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, std::mt19937 &random)
@@ -156,9 +153,7 @@ TEST(Figures, RefuseUnknownModesAndCounts)
     const auto fails = [&](std::int32_t iterations, std::uint32_t mode, int number, int subNumber) {
         for (const auto operation : {PimThick, PimThin}) {
             operation(image, other, iterations, mode);
-            CoreError error;
-            EXPECT_EQ(CoreGetError(&error), number);
-            EXPECT_EQ(error.subNumber, subNumber);
+            test::expectError(number, subNumber);
             EXPECT_EQ(other.pixels(), Pixels(16, 9));
         }
     };

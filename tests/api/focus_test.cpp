@@ -1,4 +1,5 @@
 // PdigFocus with a simulated lens.
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -55,8 +56,7 @@ struct Camera {
         grabs = 0;
         visited.clear();
         PdigFocus(identifier, image, PIM_DEFAULT, move, this, lowest, start, highest, step, mode, &result);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), 0) << error.text;
+        EXPECT_EQ(test::errorText(), "");
         return result;
     }
 
@@ -179,9 +179,7 @@ TEST(Focus, SaysWhatIsWrong)
         std::int32_t result = 77;
         PdigFocus(0, wrong.image, wrong.part, wrong.function, nullptr, wrong.lowest, wrong.start, wrong.highest,
                   wrong.step, wrong.mode, &result);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << &wrong - cases << " " << error.text;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << &wrong - cases << " " << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
         EXPECT_EQ(result, 77);
     }
     CoreControl(CORE_CHECK_ARGUMENTS, 1);

@@ -2,6 +2,7 @@
 #include "core/call.h"
 #include "core/test_controls.h"
 #include "layers/record_server.h"
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include <pelxim/pelxim.h>
@@ -29,9 +30,7 @@ void expectErrors(const std::vector<WrongCall> &cases)
 {
     for (const WrongCall &wrong : cases) {
         wrong.call();
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << &wrong - cases.data() << ": " << error.text;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << &wrong - cases.data() << ": " << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
     }
 }
 
@@ -64,10 +63,7 @@ TEST(Flip, TurnsWideImagesInPlace)
     std::mt19937 random(1);
     for (const std::uint32_t type : {CORE_FLOAT_32, CORE_ONE_BIT}) {
         const Image whole(type, 2600, 5), image(whole, 3, 0, 2500, 5), result(type, 2500, 5);
-        Picture picture = whole.get();
-        for (Value &pixel : picture.pixels)
-            pixel = test::randomPixel(type, random);
-        whole.put(picture);
+        whole.putNoise(random);
         PimFlip(image, result, PIM_FLIP_TOP_BOTTOM, PIM_DEFAULT);
         PimFlip(image, image, PIM_FLIP_TOP_BOTTOM, PIM_DEFAULT);
         EXPECT_EQ(image.pixels(), result.pixels()) << test::nameOf(type);
@@ -224,8 +220,7 @@ void check(Deinterlacing wanted, std::uint32_t sourceType, std::uint32_t destina
     for (const auto &source : sources)
         frames.push_back(source->get());
     deinterlace(settings, namesOf(sources), namesOf(results));
-    CoreError error;
-    ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+    ASSERT_EQ(test::errorText(), "");
 
     for (std::int32_t index = 0; index < destinations; ++index) {
         const Picture result = results[static_cast<std::size_t>(index)]->get();
@@ -404,8 +399,7 @@ std::vector<std::string> drawn(const Image &positions, CoreIdentifier colours, s
 {
     const Image image(type, 6, 5);
     PimDraw(PIM_DEFAULT, positions, colours, image, PIM_DRAW_GRAPH | marks, 0, size, format);
-    CoreError error;
-    EXPECT_EQ(CoreGetError(&error), 0) << error.text;
+    EXPECT_EQ(test::errorText(), "");
     const Picture picture = image.get();
     std::vector<std::string> rows(5);
     for (std::int32_t y = 0; y < 5; ++y)

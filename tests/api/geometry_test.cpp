@@ -1,4 +1,5 @@
 // PimRotate and PimWarp: where each pixel comes from, how it is interpolated, and what is refused.
+#include "support/error.h"
 #include "support/warp_check.h"
 
 #include "core/system.h"
@@ -163,10 +164,7 @@ TEST(WarpByTables, SaysWhatIsWrong)
     };
     for (const auto &test : cases) {
         PimWarp(source, result, test.x, test.y, test.word, test.mode);
-        CoreError error;
-        CoreGetError(&error);
-        EXPECT_EQ(error.number, test.number) << error.text;
-        EXPECT_EQ(error.subNumber, test.subNumber) << error.text;
+        test::expectError(test.number, test.subNumber);
     }
     EXPECT_EQ(result.pixels(), std::vector<Value>(12, 9));
 }
@@ -247,13 +245,11 @@ TEST(Rotation, MovesPixelsByQuarterTurnsUnchanged)
     std::mt19937 random(3);
     for (const std::uint32_t type : test::AllTypes) {
         const Image image(type, 150, 150);
-        test::Picture picture = image.get();
-        for (Value &pixel : picture.pixels)
-            pixel = test::randomPixel(type, random);
-        image.put(picture);
+        image.putNoise(random);
+        const std::vector<Value> before = image.pixels();
         for (int turn = 0; turn < 4; ++turn)
             PimRotate(image, image, 90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BEST);
-        EXPECT_EQ(image.pixels(), picture.pixels) << test::nameOf(type);
+        EXPECT_EQ(image.pixels(), before) << test::nameOf(type);
     }
 }
 

@@ -26,10 +26,8 @@ TEST(ImageStamp, IsBoundToItsImage)
     for (const std::int32_t width : {40, 41, 42, 43, 44, 45, 46}) {
         const Image image(CORE_UNSIGNED_8, width, 20);
         std::mt19937 random(1);
-        Picture picture = image.get();
-        for (test::Value &pixel : picture.pixels)
-            pixel = test::randomPixel(image.type, random);
-        image.put(picture);
+        image.putNoise(random);
+        const Picture picture = image.get();
         EXPECT_EQ(stampOf(image), "No stamp found");
 
         WriteImageStamp(image, text.c_str());

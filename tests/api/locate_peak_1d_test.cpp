@@ -1,4 +1,5 @@
 // PimLocatePeak1d against a plain search.
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -73,8 +74,7 @@ TEST(Peaks, AreFoundInRowsAndColumns)
                     const std::uint32_t control =
                         (rows ? PIM_SCAN_ROWS : PIM_SCAN_COLUMNS) | PIM_FRACTION_BITS(fractionBits);
                     PimLocatePeak1d(image, positions, intensities, 2, width, contrast, control, PIM_DEFAULT);
-                    CoreError error;
-                    ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+                    ASSERT_EQ(test::errorText(), "");
                     EXPECT_EQ(positions.pixels(), expectedPositions.pixels) << test::nameOf(type) << rows << width;
                     EXPECT_EQ(intensities.pixels(), expectedIntensities.pixels) << test::nameOf(type) << rows << width;
                 }
@@ -120,9 +120,7 @@ TEST(Peaks, SayWhatIsWrong)
     for (const auto &wrong : cases) {
         PimLocatePeak1d(wrong.source, wrong.positions, wrong.intensities, wrong.row, wrong.width, wrong.contrast,
                         wrong.control, wrong.reserved);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << &wrong - cases << " " << error.text;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << &wrong - cases << " " << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
     }
     CoreBufFree(colour);
 }

@@ -1,5 +1,6 @@
 // PimHistogramEqualize, and PimLabel against a plain flood fill.
 #include "core/test_controls.h"
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -75,8 +76,7 @@ Picture noise(std::uint32_t type, std::int32_t width, std::int32_t height, std::
 std::vector<Value> label(const Image &source, const Image &destination, std::uint32_t control)
 {
     PimLabel(source, destination, control);
-    CoreError error;
-    EXPECT_EQ(CoreGetError(&error), 0) << error.text;
+    EXPECT_EQ(test::errorText(), "");
     return destination.pixels();
 }
 
@@ -173,8 +173,7 @@ TEST(Labels, ThatRunOutAreAnError)
             dots.pixels[x] = 1;
         source.put(dots);
         PimLabel(source, destination, PIM_DEFAULT);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), expectedError) << error.text;
+        EXPECT_EQ(CoreGetError(nullptr), expectedError) << test::errorText();
         return destination.pixels();
     };
     EXPECT_EQ(labels(254, 0)[2 * 253], 254);
@@ -231,9 +230,7 @@ TEST(Labels, RefuseWordsThatContradictThemselves)
     for (const std::uint32_t control :
          {0u, 0x30u, 0x1230u, 0x40u, PIM_LABEL_MARKED, PIM_FOUR_NEIGHBOURS | PIM_LABEL_MARKED | PIM_LABEL_NONZERO}) {
         PimLabel(image, image, control);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), 6) << control;
-        EXPECT_EQ(error.subNumber, 1);
+        test::expectError(6, 1);
     }
 }
 
@@ -364,8 +361,7 @@ TEST(Equalization, RefusesWhatItCantDo)
         const Image image(each.type, 2, 1, {5, test::wrapTo(each.type, 4294967295)});
         const std::vector<Value> before = image.pixels();
         PimHistogramEqualize(image, image, each.distribution, each.alpha, each.min, each.max);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), each.expectedError) << error.text;
+        EXPECT_EQ(CoreGetError(nullptr), each.expectedError) << test::errorText();
         if (each.expectedError != 0) {
             EXPECT_EQ(image.pixels(), before);
         }

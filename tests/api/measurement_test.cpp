@@ -1,6 +1,7 @@
 // Measurements of images, against plain scans over their pixels.
 #include "core/system.h"
 #include "core/test_controls.h"
+#include "support/error.h"
 #include "support/image.h"
 #include "support/result.h"
 
@@ -26,17 +27,13 @@ void forEachImage(const std::function<void(const Image &, const Picture &)> &che
             for (const int rows : {0, 5}) {
                 const std::int32_t height = width == 300 ? 120 : 12;
                 const Image whole(type, width + 5, height + 3), image(whole, 3, 1, width, height);
-                Picture picture = whole.get();
-                for (Value &pixel : picture.pixels)
-                    pixel = test::randomPixel(type, random);
-                whole.put(picture);
+                whole.putNoise(random);
                 SCOPED_TRACE(std::string(test::nameOf(type)) + ", width " + std::to_string(width) +
                              (rows != 0 ? ", in strips" : ""));
                 pelx::test::cutIntoStrips(rows);
                 check(image, image.get());
                 pelx::test::cutIntoStrips(0);
-                CoreError error;
-                ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+                ASSERT_EQ(test::errorText(), "");
                 if (testing::Test::HasFailure())
                     return;
             }
@@ -416,9 +413,7 @@ TEST(Measurement, SaysWhatIsWrong)
     };
     for (const auto &wrong : cases) {
         wrong.call();
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << wrong.name;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << wrong.name << ": " << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
     }
     CoreBufFree(colour);
 }

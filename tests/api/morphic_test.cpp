@@ -1,4 +1,5 @@
 // PimMorphic, and PimRank in binary mode: every pixel against its definition.
+#include "support/error.h"
 #include "support/neighbourhood_check.h"
 
 #include <pelxim/pelxim.h>
@@ -334,9 +335,7 @@ TEST(Morphic, RefusesWrongArguments)
     const auto expect = [&](std::int32_t number, std::int32_t subNumber, std::uint32_t word, std::int32_t operation,
                             std::int32_t count, std::uint32_t mode) {
         PimMorphic(image, image, word, operation, count, mode);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), number) << error.text;
-        EXPECT_EQ(error.subNumber, subNumber) << error.text;
+        test::expectError(number, subNumber);
     };
     expect(41, 4, *element, 0, 1, PIM_GREY);
     expect(41, 5, *element, PIM_MORPHIC_THIN, -1, PIM_GREY);

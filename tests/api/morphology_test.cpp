@@ -1,4 +1,5 @@
 // PimErode, PimDilate, PimOpen, PimClose and PimConnectMap: every pixel against its definition.
+#include "support/error.h"
 #include "support/neighbourhood_check.h"
 
 #include "core/test_controls.h"
@@ -171,9 +172,7 @@ TEST(Morphology, LacksMemoryBeforeItWrites)
         pelx::test::failAllocations(0, 1);
         operation(source, result, 5, PIM_GREY);
         pelx::test::failAllocations(0, 0);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), 8);
-        EXPECT_EQ(error.subNumber, 3);
+        test::expectError(8, 3);
         EXPECT_EQ(result.pixels()[0], 77);
     }
 }
@@ -196,9 +195,7 @@ TEST(Morphology, RefusesWrongArguments)
         good(CORE_UNSIGNED_8, 512, 1, std::vector<Value>(512), CORE_LOOK_UP_TABLE), narrow(CORE_UNSIGNED_8, 2, 2);
     const auto expect = [](std::int32_t number, std::int32_t subNumber, auto &&call) {
         call();
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), number) << error.text;
-        EXPECT_EQ(error.subNumber, subNumber) << error.text;
+        test::expectError(number, subNumber);
     };
     expect(6, 1, [&] { PimErode(image, image, 1, 0x1200); });
     expect(6, 1, [&] { PimClose(image, image, -1, PIM_GREY); });

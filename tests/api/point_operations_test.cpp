@@ -1,4 +1,5 @@
 // Point operations, checked against plain formulas on every combination of pixel types.
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include <gtest/gtest.h>
@@ -229,10 +230,8 @@ TEST(PointOperations, SayWhatIsWrongAndLeaveTheDestination)
     for (const auto &wrong : cases) {
         result.put({2, 1, {3, 4}});
         wrong.call();
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), wrong.number) << error.text;
-        EXPECT_EQ(error.subNumber, wrong.subNumber) << error.text;
-        EXPECT_TRUE(wrong.number == 0 || result.pixels() == (std::vector<Value>{3, 4})) << error.text;
+        test::expectError(wrong.number, wrong.subNumber);
+        EXPECT_TRUE(wrong.number == 0 || result.pixels() == (std::vector<Value>{3, 4})) << test::errorText();
     }
 }
 

@@ -1,4 +1,5 @@
 // PimPolarTransform: rings unrolled into strips and back, what a destination must hold, and what is refused.
+#include "support/error.h"
 #include "support/warp_check.h"
 
 #include <pelxim/pelxim.h>
@@ -188,10 +189,7 @@ TEST(PolarTransform, SaysWhatIsWrong)
         for (const CoreIdentifier destination : {CoreIdentifier{image}, CoreIdentifier{0}}) {
             PimPolarTransform(image, destination, 0, 0, 0, 5, test.startAngle, test.endAngle, test.direction, test.mode,
                               nullptr, nullptr);
-            CoreError error;
-            CoreGetError(&error);
-            EXPECT_EQ(error.number, test.number) << error.text;
-            EXPECT_EQ(error.subNumber, test.subNumber) << error.text;
+            test::expectError(test.number, test.subNumber);
         }
     EXPECT_EQ(image.pixels(), (std::vector<Value>{1, 2, 3, 4}));
 }

@@ -1,4 +1,5 @@
 // PimRank: every pixel against the sorted ones under the element.
+#include "support/error.h"
 #include "support/neighbourhood_check.h"
 
 #include <pelxim/pelxim.h>
@@ -155,8 +156,7 @@ TEST(Rank, RefusesWrongArguments)
     const auto expect = [&](std::int32_t number, std::uint32_t word, std::int32_t rank, std::uint32_t mode) {
         CoreBufClear(result, 9);
         PimRank(image, result, word, rank, mode);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), number) << error.text;
+        EXPECT_EQ(CoreGetError(nullptr), number) << test::errorText();
         EXPECT_EQ(result.pixels()[0], 9);
     };
     expect(6, PIM_SQUARE_3, 0, PIM_GREY);

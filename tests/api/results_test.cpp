@@ -2,6 +2,7 @@
 #include "core/system.h"
 #include "core/test_controls.h"
 #include "core/thread_context.h"
+#include "support/error.h"
 #include "support/image.h"
 #include "support/result.h"
 
@@ -13,15 +14,6 @@ namespace {
 
 using test::Image;
 using test::Result;
-
-int errorNumber(int *subNumber = nullptr)
-{
-    CoreError error;
-    CoreGetError(&error);
-    if (subNumber != nullptr)
-        *subNumber = error.subNumber;
-    return error.number;
-}
 
 TEST(Results, AreReadInEveryForm)
 {
@@ -59,7 +51,7 @@ TEST(Results, AreReadLaterInTheOrderOfTheReads)
     PimGetResult(histogram, PIM_ENTRIES, nullptr);
     PimGetResult1d(histogram, 1, 2, PIM_ENTRIES, nullptr);
     PimGetResult(histogram, PIM_ENTRIES | PIM_AS_DOUBLE, nullptr);
-    EXPECT_EQ(errorNumber(), 0);
+    EXPECT_EQ(CoreGetError(nullptr), 0);
 
     std::byte values[3 * 4 + 3 * 8 + 3 * 4];
     PimGetResult(histogram, PIM_ENTRIES | PIM_AS_FLOAT, values);
@@ -102,9 +94,8 @@ TEST(Results, RefuseWhatTheyDoNotHold)
             PimGetResult1d(wrong.result, wrong.first, wrong.count, wrong.what, values);
         else
             PimGetResult(wrong.result, wrong.what, values);
-        int subNumber = 0;
-        EXPECT_EQ(errorNumber(&subNumber), wrong.number) << &wrong - cases;
-        EXPECT_EQ(subNumber, wrong.subNumber) << &wrong - cases;
+        SCOPED_TRACE(&wrong - cases);
+        test::expectError(wrong.number, wrong.subNumber);
         EXPECT_EQ(values[0], 7);
     }
 
@@ -112,20 +103,20 @@ TEST(Results, RefuseWhatTheyDoNotHold)
     std::uint32_t values[2] = {7, 7};
     PimGetResult1d(histogram, 0, -1, PIM_ENTRIES, nullptr);
     PimGetResult1d(histogram, 0, 1, PIM_ENTRIES, values + 1);
-    EXPECT_EQ(errorNumber(), 6);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
     EXPECT_EQ(values[0] + values[1], 14u);
 }
 
 TEST(Results, AreMadeOrRefused)
 {
     EXPECT_EQ(PimAllocResult(CORE_HOST_SYSTEM, 0, PIM_HISTOGRAM_RESULT, nullptr), 0u);
-    EXPECT_EQ(errorNumber(), 6);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
     EXPECT_EQ(PimAllocResult(CORE_HOST_SYSTEM, 4, 0x40000, nullptr), 0u);
-    EXPECT_EQ(errorNumber(), 6);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
     EXPECT_EQ(PimAllocResult(CORE_HOST_SYSTEM, 2000000000, PIM_EVENT_RESULT, nullptr), 0u);
-    EXPECT_EQ(errorNumber(), 6);
+    EXPECT_EQ(CoreGetError(nullptr), 6);
     EXPECT_EQ(PimAllocResult(17, 4, PIM_HISTOGRAM_RESULT, nullptr), 0u);
-    EXPECT_EQ(errorNumber(), CORE_ERROR_IDENTIFIER);
+    EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_IDENTIFIER);
 
     CoreIdentifier result = 0;
     pelx::test::failAllocations(0, 1);
@@ -135,12 +126,12 @@ TEST(Results, AreMadeOrRefused)
     pelx::test::failAllocations(0, 2);
     EXPECT_EQ(PimAllocResult(CORE_HOST_SYSTEM, 4, PIM_EVENT_RESULT, &result), 0u);
     pelx::test::failAllocations(0, 0);
-    EXPECT_EQ(errorNumber(), 8);
+    EXPECT_EQ(CoreGetError(nullptr), 8);
     EXPECT_EQ(result, 0u);
 
     const Image image(CORE_UNSIGNED_8, 2, 2);
     PimFree(image);
-    EXPECT_EQ(errorNumber(), 4) << "an image is no result";
+    EXPECT_EQ(CoreGetError(nullptr), 4) << "an image is no result";
 }
 
 } // namespace

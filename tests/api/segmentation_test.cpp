@@ -2,6 +2,7 @@
 #include "core/system.h"
 #include "core/test_controls.h"
 #include "layers/record_server.h"
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -14,17 +15,10 @@
 
 namespace {
 
+using test::expectError;
 using test::Image;
 using test::Picture;
 using test::Value;
-
-void expectError(int number, int subNumber)
-{
-    CoreError error;
-    CoreGetError(&error);
-    EXPECT_EQ(error.number, number) << error.text;
-    EXPECT_EQ(error.subNumber, subNumber) << error.text;
-}
 
 Picture noise(std::int32_t width, std::int32_t height)
 {

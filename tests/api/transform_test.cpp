@@ -1,4 +1,5 @@
 // PimTransform: spectra against the plain sums that define them, and the way there and back for all pixel types.
+#include "support/error.h"
 #include "support/image.h"
 
 #include "core/system.h"
@@ -23,12 +24,6 @@ using test::Image;
 using test::Picture;
 using test::Value;
 using Complex = std::complex<double>;
-
-std::int32_t errorNumber()
-{
-    CoreError error;
-    return CoreGetError(&error) * 100 + error.subNumber;
-}
 
 // Noise over the whole range of the type; of floats from -1000 to 1000.
 Picture noise(std::uint32_t type, std::int32_t width, std::int32_t height)
@@ -106,7 +101,7 @@ TEST(FourierTransform, IsThePlainSum)
                                  PIM_FORWARD | along | words);
                     PimTransform(spectrum.re, spectrum.im, back.re, real ? 0 : back.im, PIM_FFT,
                                  PIM_INVERSE | along | words);
-                    ASSERT_EQ(errorNumber(), 0);
+                    ASSERT_EQ(test::errorText(), "");
 
                     const bool rows = along != PIM_ALONG_COLUMNS, columns = along != PIM_ALONG_ROWS;
                     const std::vector<Complex> expected = transformed(source.values(), width, height, rows, columns);
@@ -141,7 +136,7 @@ std::int32_t largestChange(std::uint32_t type, std::uint32_t spectrumType, std::
     const Pair spectrum(spectrumType, size, size);
     PimTransform(image, 0, spectrum.re, spectrum.im, transform, PIM_FORWARD | words);
     PimTransform(spectrum.re, spectrum.im, back, 0, transform, PIM_INVERSE | words);
-    EXPECT_EQ(errorNumber(), 0);
+    EXPECT_EQ(test::errorText(), "");
     const std::vector<Value> before = image.pixels(), after = back.pixels();
     Value change = 0;
     for (std::size_t k = 0; k < before.size(); ++k)
@@ -229,7 +224,7 @@ TEST(FourierTransform, MagnitudesAndPhases)
     PimTransform(source.re, source.im, back.re, back.im, PIM_FFT, PIM_FORWARD | PIM_MAGNITUDE);
     EXPECT_EQ(back.re.pixels(), polar.re.pixels());
     EXPECT_EQ(back.im.pixels(), plain.im.pixels());
-    EXPECT_EQ(errorNumber(), 0);
+    EXPECT_EQ(test::errorText(), "");
 }
 
 // Elements whose phase is easily wrong. One column along the rows is left as it is.
@@ -294,7 +289,7 @@ TEST(FrequencyTransforms, OneBandIntoThree)
         CoreBufCopy(source, first);
         PimTransform(source, 0, expected, unused, type, PIM_FORWARD);
         PimTransform(first, 0, colours, imaginary, type, PIM_FORWARD);
-        EXPECT_EQ(errorNumber(), 0);
+        EXPECT_EQ(test::errorText(), "");
         std::vector<float> pixels(3 * 64);
         CoreBufGet2d(colours, pixels.data());
         for (std::size_t k = 0; k < pixels.size(); ++k)
@@ -327,7 +322,7 @@ TEST(CosineTransform, BlocksHaveTheCoefficientsOfTheDefinition)
     PimTransform(image, 0, exact, 0, PIM_DCT, PIM_FORWARD | PIM_NORMALIZED);
     PimTransform(image, 0, integer, 0, PIM_DCT, PIM_FORWARD | PIM_NORMALIZED);
     PimTransform(image, 0, eightfold, 0, PIM_DCT, PIM_FORWARD);
-    ASSERT_EQ(errorNumber(), 0);
+    ASSERT_EQ(test::errorText(), "");
     const Picture pixels = image.get(), floats = exact.get(), integers = integer.get(), eight = eightfold.get();
     for (std::int32_t top = 0; top < height; top += 8)
         for (std::int32_t left = 0; left < width; left += 8) {
@@ -407,7 +402,7 @@ TEST(CosineTransform, OfAWholeImage)
     PimTransform(small, 0, integers, 0, PIM_DCT, PIM_FORWARD);
     EXPECT_EQ(integers.pixels(), (std::vector<Value>{std::nearbyint(512 * 0.1225L * 7 * 8), 0, 0, 0, 0, 0, 0, 0}));
     PimTransform(integers, 0, small, 0, PIM_DCT, PIM_INVERSE);
-    EXPECT_EQ(errorNumber(), 4806);
+    test::expectError(48, 6);
 }
 
 TEST(FrequencyTransforms, WhatCantBeTransformedStaysAsItIs)
@@ -418,15 +413,15 @@ TEST(FrequencyTransforms, WhatCantBeTransformedStaysAsItIs)
     filled(result);
     const std::vector<Value> before = result.pixels();
     PimTransform(odd, 0, result, imaginary, PIM_FFT, PIM_FORWARD);
-    EXPECT_EQ(errorNumber(), 4409);
+    test::expectError(44, 9);
     PimTransform(odd, 0, result, imaginary, 3, PIM_FORWARD);
-    EXPECT_EQ(errorNumber(), 4409);
+    test::expectError(44, 9);
     PimTransform(odd, 0, result, imaginary, 77, PIM_FORWARD);
-    EXPECT_EQ(errorNumber(), 4806);
+    test::expectError(48, 6);
     PimTransform(odd, 0, 0, 0, PIM_FFT, PIM_FORWARD);
-    EXPECT_EQ(errorNumber(), 601);
+    test::expectError(6, 1);
     PimTransform(odd, 0, 0, 0, PIM_DCT, PIM_FORWARD);
-    EXPECT_EQ(errorNumber(), 601);
+    test::expectError(6, 1);
     EXPECT_EQ(result.pixels(), before);
 
     const Image source(CORE_UNSIGNED_8, 16, 8);
@@ -435,10 +430,10 @@ TEST(FrequencyTransforms, WhatCantBeTransformedStaysAsItIs)
         pelx::test::failAllocations(first, 1);
         PimTransform(source, 0, result, imaginary, PIM_FFT, PIM_FORWARD);
         pelx::test::failAllocations(0, 0);
-        error = errorNumber();
+        error = CoreGetError(nullptr);
         if (error != 0) {
             ++failures;
-            EXPECT_EQ(error, 803);
+            test::expectError(8, 3);
             EXPECT_EQ(result.pixels(), before);
         }
     }
@@ -465,7 +460,7 @@ TEST(FrequencyTransforms, OnAnotherSystem)
     PimTransform(source, 0, coefficients, 0, PIM_DCT, PIM_FORWARD);
     PimTransform(source, 0, there, 0, PIM_DCT, PIM_FORWARD);
     EXPECT_EQ(there.pixels(), coefficients.pixels());
-    EXPECT_EQ(errorNumber(), 0);
+    EXPECT_EQ(test::errorText(), "");
     EXPECT_EQ(words, (std::vector<std::uint32_t>{0x2141, 0x1, 0x1}));
 }
 
@@ -516,7 +511,8 @@ TEST(FrequencyTransforms, Rules)
     };
     for (const Case &here : cases) {
         PimTransform(here.source1, here.source2, here.destination1, here.destination2, here.type, here.control);
-        EXPECT_EQ(errorNumber(), here.error) << "case " << &here - cases;
+        SCOPED_TRACE(&here - cases);
+        test::expectError(here.error / 100, here.error % 100);
     }
 }
 

@@ -1,6 +1,7 @@
 // The functions of the core that an application calls: buffers, views, pixels in and out, errors.
 #include "core/registry.h"
 #include "core/test_controls.h"
+#include "support/error.h"
 #include "support/image.h"
 
 #include <gtest/gtest.h>
@@ -16,10 +17,8 @@ TEST(Buffers, RefuseWhatCantBe)
 {
     const Image image(CORE_UNSIGNED_8, 10, 5);
     const auto fails = [](CoreIdentifier made, int number, int subNumber) {
-        CoreError error;
         EXPECT_EQ(made, 0u);
-        EXPECT_EQ(CoreGetError(&error), number);
-        EXPECT_EQ(error.subNumber, subNumber) << error.text;
+        test::expectError(number, subNumber);
     };
     fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 0, 5, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_ARGUMENT, 1);
     fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, -1, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_ARGUMENT, 1);
@@ -96,9 +95,8 @@ TEST(Buffers, TellWhenPixelsCantBeHad)
 {
     pelx::test::failAllocations(0, 1);
     EXPECT_EQ(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, 5, CORE_UNSIGNED_8, CORE_IMAGE), 0u);
-    CoreError error;
-    EXPECT_EQ(CoreGetError(&error), CORE_ERROR_MEMORY);
-    EXPECT_STREQ(error.text, "CoreBufAlloc: there isn't enough memory for the pixels of a buffer (222, 1)");
+    test::expectError(CORE_ERROR_MEMORY, 1);
+    EXPECT_EQ(test::errorText(), "CoreBufAlloc: there isn't enough memory for the pixels of a buffer (222, 1)");
 }
 
 TEST(Buffers, ReachPixelsBeyondFourGigabytes)

@@ -1,4 +1,5 @@
 // PimTransform with PIM_MAGNITUDE_AND_ANGLE: lengths and angles of vectors against a plain formula.
+#include "support/error.h"
 #include "support/image.h"
 
 #include "core/test_controls.h"
@@ -68,8 +69,7 @@ TEST(VectorTransform, GivesLengthsAndAnglesInAllTypes)
         y.put(vectors.y);
         const Image magnitudes(magnitude, Width, Height), angles(angle, Width, Height);
         PimTransform(x, y, magnitudes, angles, PIM_MAGNITUDE_AND_ANGLE, PIM_DEFAULT);
-        CoreError error;
-        ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+        ASSERT_EQ(test::errorText(), "");
 
         // Integers are seen in steps, of which 1024 cover them.
         const bool real = test::isFloat(source);
@@ -172,18 +172,16 @@ TEST(VectorTransform, SaysWhatIsWrongAndLeavesTheImages)
                  {bytes, bytes, words, bytes, 1 | 0x80, 46, 3},
                  {bytes, bytes, words, bytes, PIM_INVERSE, 46, 3},
                  {bytes, bytes, words, bytes, PIM_DEFAULT, 0, 0}};
-    CoreError error;
     for (const auto &[x, y, magnitude, angle, control, number, subNumber] : cases) {
         PimTransform(x, y, magnitude, angle, PIM_MAGNITUDE_AND_ANGLE, control);
-        EXPECT_EQ(CoreGetError(&error), number) << error.text;
-        EXPECT_EQ(error.subNumber, subNumber);
+        test::expectError(number, subNumber);
     }
 
     words.put({20, 5, std::vector<Value>(100, 7)});
     for (int first = 0; first < 4; ++first) {
         pelx::test::failAllocations(first, 1);
         PimTransform(words, words, words, bytes, PIM_MAGNITUDE_AND_ANGLE, PIM_DEFAULT);
-        EXPECT_EQ(CoreGetError(&error), 8);
+        EXPECT_EQ(CoreGetError(nullptr), 8);
         EXPECT_EQ(words.pixels(), std::vector<Value>(100, 7));
     }
     pelx::test::failAllocations(0, 0);

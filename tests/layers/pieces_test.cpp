@@ -4,6 +4,7 @@
 #include "core/call.h"
 #include "core/test_controls.h"
 #include "layers/record_server.h"
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -87,9 +88,7 @@ TEST(Pieces, ThatCantBeMadeLeaveTheDestination)
     for (int first = 0; first < 2; ++first) {
         pelx::test::failAllocations(first, 1);
         PimArith(a, b, b, PIM_MUL);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), 8) << error.text;
-        EXPECT_EQ(error.subNumber, 3);
+        test::expectError(8, 3);
         EXPECT_EQ(b.pixels(), before.pixels);
     }
     pelx::test::failAllocations(0, 0);

@@ -1,5 +1,6 @@
 // PimDistance against two serial passes over the image.
 #include "core/thread_context.h"
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include <pelxim/pelxim.h>
@@ -124,10 +125,7 @@ TEST(Distance, RefusesOtherMetrics)
     for (const bool checking : {true, false}) {
         CoreControl(CORE_CHECK_ARGUMENTS, checking);
         PimDistance(image, image, 3);
-        CoreError error;
-        CoreGetError(&error);
-        EXPECT_EQ(error.number, 41) << error.text;
-        EXPECT_EQ(error.subNumber, 3);
+        test::expectError(41, 3);
         CoreControl(CORE_CHECK_ARGUMENTS, true);
     }
     PimDistance(image, image, PIM_DEFAULT);

@@ -1,4 +1,5 @@
 // PimThreshold against windows that grow around each pixel alone.
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -74,8 +75,7 @@ void expectThresholds(const Image &source, const Settings &settings, const Metho
             PimControl(settings, PIM_THRESHOLD_STEPS, steps);
             const Image destination(type, source.width, source.height);
             PimThreshold(settings, source, destination, 0, PIM_DEFAULT);
-            CoreError error;
-            ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+            ASSERT_EQ(test::errorText(), "");
             std::vector<Value> expected;
             for (std::size_t pixel = 0; pixel < thresholds.pixels.size(); ++pixel) {
                 const Value threshold = thresholds.pixels[pixel], difference = pixels.pixels[pixel] - threshold;
@@ -137,12 +137,7 @@ TEST(LocalThreshold, RefusesWhatItCantDo)
     const Settings settings, secondMode;
     PimControl(secondMode, PIM_THRESHOLD_MODE, 2);
     const Image bytes(CORE_UNSIGNED_8, 4, 4), words(CORE_UNSIGNED_16, 4, 4);
-    const auto expectError = [](int number, int subNumber) {
-        CoreError error;
-        CoreGetError(&error);
-        EXPECT_EQ(error.number, number) << error.text;
-        EXPECT_EQ(error.subNumber, subNumber) << error.text;
-    };
+    const auto expectError = [](int number, int subNumber) { test::expectError(number, subNumber); };
     for (const bool checking : {false, true}) {
         CoreControl(CORE_CHECK_ARGUMENTS, checking);
         PimThreshold(settings, words, bytes, 0, PIM_DEFAULT);

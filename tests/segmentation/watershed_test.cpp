@@ -1,4 +1,5 @@
 // PimWatershed against slow floods of small images: every pixel waits in a real queue, and is really taken out of it.
+#include "support/error.h"
 #include "support/image.h"
 
 #include <pelxim/pelxim.h>
@@ -416,8 +417,7 @@ TEST(Watershed, FloodsLikeTheSlowOne)
         marker.put(marks);
 
         PimWatershed(source, request.hasMarker ? marker : 0, destination, request.variation, request.control);
-        CoreError error;
-        ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+        ASSERT_EQ(test::errorText(), "");
         const Frame labels = immersion ? floodByImmersion(request) : floodByLevels(request);
         EXPECT_EQ(destination.pixels(),
                   [&] {

@@ -1,4 +1,5 @@
 // PimZoneOfInfluence against rings that grow one after the other.
+#include "support/error.h"
 #include "support/operation_check.h"
 
 #include <pelxim/pelxim.h>
@@ -103,8 +104,7 @@ TEST(ZoneOfInfluence, ByChamfer)
     for (const std::uint32_t type : test::AllTypes) {
         const Image destination(type, 4, 4);
         PimZoneOfInfluence(source, destination, PIM_CHAMFER);
-        CoreError error;
-        EXPECT_EQ(CoreGetError(&error), 0) << error.text;
+        EXPECT_EQ(test::errorText(), "");
         std::vector<Value> wrapped = expected;
         for (Value &pixel : wrapped)
             pixel = test::wrapTo(type, pixel);
@@ -122,10 +122,7 @@ TEST(ZoneOfInfluence, RunsOutOfLabels)
     source.put(picture);
     CoreBufClear(narrow, 7);
     PimZoneOfInfluence(source, narrow, PIM_DEFAULT);
-    CoreError error;
-    CoreGetError(&error);
-    EXPECT_EQ(error.number, 34) << error.text;
-    EXPECT_EQ(error.subNumber, 9);
+    test::expectError(34, 9);
     EXPECT_EQ(narrow.get().at(0, 0), 7);
     PimZoneOfInfluence(source, wide, PIM_DEFAULT);
     EXPECT_EQ(wide.get().at(511, 511), 65536);

@@ -133,6 +133,14 @@ void Image::put(const Picture &picture) const
     });
 }
 
+void Image::putNoise(std::mt19937 &random) const
+{
+    Picture picture = get();
+    for (Value &pixel : picture.pixels)
+        pixel = randomPixel(type, random);
+    put(picture);
+}
+
 Picture Image::get() const
 {
     return visitType(type, [&](auto pixel) {

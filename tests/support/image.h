@@ -60,6 +60,7 @@ public:
     Image &operator=(const Image &) = delete;
 
     void put(const Picture &picture) const;
+    void putNoise(std::mt19937 &random) const; // random pixels
     Picture get() const;
     std::vector<Value> pixels() const { return get().pixels; }
 

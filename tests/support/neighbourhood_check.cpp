@@ -1,4 +1,5 @@
 #include "support/neighbourhood_check.h"
+#include "support/error.h"
 
 #include <gtest/gtest.h>
 
@@ -15,14 +16,6 @@ struct Place {
     std::int32_t left, top, right, bottom; // pixels of the parent around the view
 };
 
-Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, std::mt19937 &random)
-{
-    Picture picture{width, height, std::vector<Value>(static_cast<std::size_t>(width * height))};
-    for (Value &pixel : picture.pixels)
-        pixel = randomPixel(type, random);
-    return picture;
-}
-
 // Which of the results lies in the source's memory (1 or 2, 0: none), and how far right of it and below.
 struct Memory {
     const char *name;
@@ -35,7 +28,7 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
 {
     const auto parentOf = [&](std::uint32_t type) {
         auto image = std::make_unique<Image>(type, width + place.left + place.right, height + place.top + place.bottom);
-        image->put(randomPicture(type, image->width, image->height, random));
+        image->putNoise(random);
         return image;
     };
     const auto source = parentOf(operation.sourceType);
@@ -54,8 +47,7 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
         operation.second->run(from, *viewOf(destination, 1), *viewOf(second, 2));
     else
         operation.run(from, *viewOf(destination, 1));
-    CoreError error;
-    ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+    ASSERT_EQ(test::errorText(), "");
 
     // Whether a pixel of that result is right: isRight(value, neighbours) judges those that are computed.
     const auto compare = [&](const Image &image, const Picture &old, int number, const auto &isRight) {

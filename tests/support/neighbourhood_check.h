@@ -36,7 +36,8 @@ struct NeighbourhoodOperation {
     };
     std::optional<Second> second = {};
 
-    // With these nothing stands for the pixels left and right of an image or a view, or above and below it: they are NaN.
+    // With these nothing stands for the pixels left and right of an image or a view, or above and below it: they are
+    // NaN.
     bool endsAcross = false, endsDown = false;
 };
 

@@ -1,4 +1,5 @@
 #include "support/operation_check.h"
+#include "support/error.h"
 
 #include "core/system.h"
 
@@ -18,10 +19,8 @@ struct Framed {
     Framed(std::uint32_t type, std::int32_t width, std::mt19937 &random)
         : parent(type, width + Left + Right, Height + Top + Bottom), view(parent, Left, Top, width, Height)
     {
+        parent.putNoise(random);
         before = parent.get();
-        for (Value &pixel : before.pixels)
-            pixel = randomPixel(type, random);
-        parent.put(before);
     }
 
     Image parent, view;
@@ -46,8 +45,7 @@ void runOnce(const Operation &operation, std::int32_t width, int place, std::mt1
     const Framed &destination = place < 0 ? *images.back() : *images[static_cast<std::size_t>(place)];
 
     operation.run(sources, destination.view);
-    CoreError error;
-    ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+    ASSERT_EQ(test::errorText(), "");
 
     Picture expected = destination.before;
     for (std::int32_t y = 0; y < Height; ++y)

@@ -1,4 +1,5 @@
 #include "support/warp_check.h"
+#include "support/error.h"
 
 #include <pelxim/pelxim.h>
 
@@ -104,10 +105,7 @@ void runOnce(const Warp &warp, const Types &types, std::uint32_t mode, Place pla
     const std::int32_t offset = place == Place::Whole ? 0 : Margin;
     const auto parentOf = [&](std::uint32_t type, const Size &size) {
         auto image = std::make_unique<Image>(type, size.width + 2 * offset, size.height + 2 * offset);
-        Picture picture = image->get();
-        for (Value &pixel : picture.pixels)
-            pixel = randomPixel(type, random);
-        image->put(picture);
+        image->putNoise(random);
         return image;
     };
     const auto source = parentOf(types.source, warp.source);
@@ -117,8 +115,7 @@ void runOnce(const Warp &warp, const Types &types, std::uint32_t mode, Place pla
 
     warp.run(Image(*source, offset, offset, warp.source.width, warp.source.height),
              Image(destination, offset, offset, warp.destination.width, warp.destination.height), mode);
-    CoreError error;
-    ASSERT_EQ(CoreGetError(&error), 0) << error.text;
+    ASSERT_EQ(test::errorText(), "");
 
     const std::int32_t around = (mode & (PIM_INSIDE | PIM_CLEAR_OUTSIDE)) != 0 ? 0 : offset;
     const Readable readable{
