@@ -25,12 +25,7 @@ struct Run {
 
     alignas(64) std::array<T, Length> numbers;
 
-    Run()
-    {
-        piece_.address = reinterpret_cast<std::byte *>(numbers.data());
-        piece_.sizeY = 1;
-        piece_.type = PixelTypeOf<T>;
-    }
+    Run() = default;
     Run(const Run &) = delete;
     Run &operator=(const Run &) = delete;
 
@@ -44,7 +39,7 @@ private:
         return piece_;
     }
 
-    HostBuffer piece_;
+    HostBuffer piece_ = pieceOver(numbers.data(), Length);
 };
 
 template <class T>

@@ -1,7 +1,8 @@
 // Numbers for the positions of an image with a border of one, so that visits to neighbours test no coordinates.
 #pragma once
 
-#include <cstdint>
+#include "core/host_buffer.h"
+
 #include <limits>
 #include <new>
 
@@ -20,6 +21,13 @@ struct BorderedGrid {
 
     std::int32_t at(std::int32_t x, std::int32_t y) const { return (y + 1) * stride + x + 1; }
     std::int32_t positions() const { return stride * (sizeY + 2); } // those of the border, too
+
+    // The image, among numbers for all positions.
+    template <class T>
+    HostBuffer imageIn(T *numbers) const
+    {
+        return pieceOver(numbers + at(0, 0), sizeX, sizeY, stride);
+    }
 };
 
 } // namespace pelx

@@ -66,6 +66,21 @@ struct HostBuffer {
     }
 };
 
+// A piece over pixels that lie anywhere else, in rows that start so many pixels apart; 0: without gaps. Where they are
+// const, the piece may only be read.
+template <class T>
+HostBuffer pieceOver(T *pixels, std::int32_t sizeX, std::int32_t sizeY = 1, std::int32_t stride = 0)
+{
+    using Pixel = std::remove_const_t<T>;
+    HostBuffer piece;
+    piece.address = reinterpret_cast<std::byte *>(const_cast<Pixel *>(pixels));
+    piece.pitchBytes = (stride != 0 ? stride : sizeX) * std::ptrdiff_t{sizeof(T)};
+    piece.sizeX = sizeX;
+    piece.sizeY = sizeY;
+    piece.type = PixelTypeOf<Pixel>;
+    return piece;
+}
+
 // True when a pixel of one piece shares memory with a pixel of the other.
 bool overlap(const HostBuffer &a, const HostBuffer &b);
 

@@ -102,11 +102,7 @@ void fetch(const HostBuffer &source, const Places &places, std::int32_t count, V
 template <class T>
 void store(const HostBuffer &run, const Values<T> &values, const Places &places, Conversion conversion)
 {
-    HostBuffer results;
-    results.address = reinterpret_cast<std::byte *>(const_cast<T *>(values.data()));
-    results.type = PixelTypeOf<T>;
-    results.sizeX = run.sizeX;
-    results.sizeY = 1;
+    const HostBuffer results = pieceOver(values.data(), run.sizeX);
     if (places.allInside)
         return copyPixels(run, results, conversion);
     for (std::int32_t first = 0, end; first < run.sizeX; first = end + 1) {

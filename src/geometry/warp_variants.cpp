@@ -16,18 +16,6 @@ T &pixelOf(const HostBuffer &piece, std::int32_t x, std::int32_t y)
     return rowsOf<T>(piece).row(y)[x];
 }
 
-// A piece over one pixel, or over a few.
-template <class T>
-HostBuffer pieceOver(T *pixels, std::int32_t side)
-{
-    HostBuffer piece;
-    piece.address = reinterpret_cast<std::byte *>(pixels);
-    piece.type = PixelTypeOf<T>;
-    piece.pitchBytes = side * std::ptrdiff_t{sizeof(T)};
-    piece.sizeX = piece.sizeY = side;
-    return piece;
-}
-
 // Whether there is a pixel, or one so near.
 bool holds(const HostBuffer &image, std::int32_t x, std::int32_t y, const Margins &beside = {})
 {
@@ -187,7 +175,7 @@ void warp(const HostBuffer &destination, const HostBuffer &source, const Mapping
                     const auto down = static_cast<std::int32_t>(static_cast<std::uint32_t>(position.y) & at.mask());
                     const FixedPositions inBlock{&right, &down, mapping.bits, mapping.weightBits};
                     write(x, y, [&](const HostBuffer &pixel) {
-                        Sampler(pieceOver(block.pixels, 2)).bilinear(pixel, inBlock);
+                        Sampler(pieceOver(block.pixels, 2, 2)).bilinear(pixel, inBlock);
                     });
                     storeSlopes(extras, x, y, block, inBlock);
                 });

@@ -91,14 +91,7 @@ void rebuild(const Task &task, const DeinterlaceSettings &settings)
     const bool motion = settings.looksForMotion(), blend = settings.blends();
     alignas(64) Mask<T> moved;
     alignas(64) std::array<T, Run> means;
-    const auto pieceOver = [&](void *pixels, PixelType type) {
-        HostBuffer piece = source.part(0, 0, Run, 1);
-        piece.address = static_cast<std::byte *>(pixels);
-        piece.type = type;
-        return piece;
-    };
-    const HostBuffer motionPiece = pieceOver(moved.data(), unsignedOf(source.type));
-    const HostBuffer meansPiece = pieceOver(means.data(), source.type);
+    const HostBuffer motionPiece = pieceOver(moved.data(), Run), meansPiece = pieceOver(means.data(), Run);
 
     const auto writeRow = [&](const HostBuffer &result, std::int32_t x, std::int32_t y) {
         // Beyond the frame lies its mirror image.

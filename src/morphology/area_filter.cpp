@@ -23,10 +23,9 @@ namespace {
 template <class T>
 struct Levels {
     BorderedGrid grid;
-    WorkPiece memory;
+    WorkArray<T> memory;
 
-    explicit Levels(const HostBuffer &source)
-        : grid(source.sizeX, source.sizeY), memory(makeWorkPiece(*source.system, grid.positions(), 1, source.type))
+    explicit Levels(const HostBuffer &source) : grid(source.sizeX, source.sizeY), memory(grid.positions())
     {
         copyPixels(pixels(), source);
         if constexpr (std::is_floating_point_v<T>)
@@ -35,13 +34,8 @@ struct Levels {
                 std::numeric_limits<T>::lowest());
     }
 
-    T *data() const { return rowsOf<T>(memory.piece).row(0); }
-    HostBuffer pixels() const
-    {
-        HostBuffer result = memory.piece.part(grid.at(0, 0), 0, grid.sizeX, grid.sizeY);
-        result.pitchBytes = std::ptrdiff_t{grid.stride} * static_cast<std::ptrdiff_t>(sizeof(T));
-        return result;
-    }
+    T *data() { return memory.data(); }
+    HostBuffer pixels() { return grid.imageIn(data()); }
 };
 
 // A number that grows with the level.
@@ -162,7 +156,7 @@ void filter(const HostBuffer &destination, const HostBuffer &source, std::int32_
     if (area > std::int64_t{source.sizeX} * source.sizeY)
         return fillPixels(destination, opening ? lowestValue(source.type) : highestValue(source.type));
     visitPixelType(source.type, [&]<class T> {
-        const Levels<T> levels(source);
+        Levels<T> levels(source);
         static_cast<std::uint32_t>(word) == PIM_CROSS_3 ? filterLevels<4>(levels.grid, levels.data(), area, opening)
                                                         : filterLevels<8>(levels.grid, levels.data(), area, opening);
         copyPixels(destination, levels.pixels());

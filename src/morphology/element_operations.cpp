@@ -268,12 +268,7 @@ void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &so
     visitPixelBits(source.type, [&]<class T> {
         countAgreeing<T>(destination, cornerOf(source, view), view.taps,
                          [&]<class Count>(std::int32_t x, std::int32_t y, std::int32_t length, Count *counts) {
-                             HostBuffer run;
-                             run.address = reinterpret_cast<std::byte *>(counts);
-                             run.sizeX = length;
-                             run.sizeY = 1;
-                             run.type = PixelTypeOf<Count>;
-                             copyPixels(destination.part(x, y, length, 1), run);
+                             copyPixels(destination.part(x, y, length, 1), pieceOver(counts, length));
                          });
     });
 }

@@ -117,10 +117,7 @@ void measure(const HostBuffer &destination, const HostBuffer &source, const Metr
     using Number = std::conditional_t<std::is_floating_point_v<D>, std::int32_t, L>;
 
     for (std::int32_t y = 0; y < sizeY; ++y) {
-        HostBuffer row = destination.part(0, 0, sizeX, 1);
-        row.type = PixelTypeOf<L>;
-        row.address = reinterpret_cast<std::byte *>(rows.row());
-        copyPixels(row, source.part(0, y, sizeX, 1), Conversion::Truth);
+        copyPixels(pieceOver(rows.row(), sizeX), source.part(0, y, sizeX, 1), Conversion::Truth);
         L *const own = rows.row();
         for (std::int32_t x = 0; x < sizeX; ++x)
             own[x] &= static_cast<L>(Largest<D>);

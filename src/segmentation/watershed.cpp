@@ -26,28 +26,20 @@ public:
     {
         WordGrid grid(image_.sizeX, image_.sizeY);
         grid.fillBorder(0xFFFF);
-        copyPixels(pieceOf(grid), image_);
-        invert(pieceOf(grid));
+        copyPixels(grid.imageIn(grid.words.data()), image_);
+        invert(grid);
         return grid;
     }
     void write(WordGrid &grid) const // changes it
     {
-        invert(pieceOf(grid));
-        copyPixels(image_, pieceOf(grid));
+        invert(grid);
+        copyPixels(image_, grid.imageIn(grid.words.data()));
     }
 
 private:
-    HostBuffer pieceOf(WordGrid &grid) const
+    void invert(WordGrid &grid) const
     {
-        HostBuffer piece = image_;
-        piece.type = PixelType::U16;
-        piece.address = reinterpret_cast<std::byte *>(grid.row(0));
-        piece.pitchBytes = grid.stride * std::ptrdiff_t{sizeof(std::uint16_t)};
-        return piece;
-    }
-
-    void invert(const HostBuffer &words) const
-    {
+        const HostBuffer words = grid.imageIn(grid.words.data());
         forEachPixel<std::uint16_t>(
             words, [bits = inverted_](std::uint16_t word) { return static_cast<std::uint16_t>(word ^ bits); },
             rowsOf<std::uint16_t>(words));

@@ -40,13 +40,7 @@ Zones::Zones(const HostBuffer &source)
       reached_(source.sizeX * source.sizeY + Ahead)
 {
     std::fill_n(cells_.data(), grid_.positions(), Taken);
-    HostBuffer row = source.part(0, 0, grid_.sizeX, 1);
-    row.type = PixelType::U32;
-    row.bitOffset = 0;
-    for (std::int32_t y = 0; y < grid_.sizeY; ++y) {
-        row.address = reinterpret_cast<std::byte *>(cells_.data() + grid_.at(0, y));
-        copyPixels(row, source.part(0, y, grid_.sizeX, 1), Conversion::Truth);
-    }
+    copyPixels(grid_.imageIn(cells_.data()), source, Conversion::Truth);
 }
 
 bool Zones::labelGroups(std::uint32_t lastLabel)

@@ -169,30 +169,23 @@ void restore(Strip<Number> &strip, bool normalized)
 
 // --- Pixels in and out: integers are shifted to the left by `bits`, and back to the nearest one ---
 
-HostBuffer pieceOf(void *strip, PixelType type, std::int32_t sizeX)
+// So many columns of a strip.
+template <class Number>
+HostBuffer pieceOf(Strip<Number> &strip, std::int32_t sizeX)
 {
-    HostBuffer piece;
-    piece.address = static_cast<std::byte *>(strip);
-    piece.pitchBytes = StripSize * 4;
-    piece.sizeX = sizeX;
-    piece.sizeY = Block;
-    piece.type = type;
-    return piece;
+    return pieceOver(&strip[0][0], sizeX, Block, StripSize);
 }
 
-void load(Strip<float> &strip, const HostBuffer &source, int)
-{
-    copyPixels(pieceOf(&strip, PixelType::F32, source.sizeX), source);
-}
+void load(Strip<float> &strip, const HostBuffer &source, int) { copyPixels(pieceOf(strip, source.sizeX), source); }
 void store(const HostBuffer &destination, Strip<float> &strip, int)
 {
-    copyPixels(destination, pieceOf(&strip, PixelType::F32, destination.sizeX), Conversion::Nearest);
+    copyPixels(destination, pieceOf(strip, destination.sizeX), Conversion::Nearest);
 }
 
 void load(Strip<std::int64_t> &strip, const HostBuffer &source, int bits)
 {
     Strip<std::int32_t> pixels{};
-    copyPixels(pieceOf(&pixels, PixelType::S32, source.sizeX), source);
+    copyPixels(pieceOf(pixels, source.sizeX), source);
     const std::int64_t mask = source.type == PixelType::U32 ? 0xFFFFFFFFLL : -1LL;
     for (int y = 0; y < Block; ++y)
         for (int x = 0; x < StripSize; ++x)
@@ -207,7 +200,7 @@ void store(const HostBuffer &destination, Strip<std::int64_t> &strip, int bits)
     for (int y = 0; y < Block; ++y)
         for (int x = 0; x < StripSize; ++x)
             pixels[y][x] = static_cast<std::int32_t>(std::clamp((strip[y][x] + half) >> bits, lowest, highest));
-    copyPixels(destination, pieceOf(&pixels, PixelType::S32, destination.sizeX));
+    copyPixels(destination, pieceOf(pixels, destination.sizeX));
 }
 
 template <class Number>
