@@ -26,12 +26,12 @@ Number limitAs(double limit)
 auto formulaIn16Bits(const Weights::Row &row, int shift, const ValueRange &range)
 {
     constexpr auto upperHalf = [](std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a * b >> 16); };
-    const auto weight = [&](std::size_t band) { return static_cast<std::int16_t>(row.k[band] >> 7); };
+    const auto weight = [&](std::size_t band) { return static_cast<std::int16_t>(row.k[band] >> Weights::PixelShift); };
     return [=, k0 = weight(0), k1 = weight(1), k2 = weight(2), offset = static_cast<std::int16_t>(row.offset),
             unit = static_cast<std::int16_t>(1 << (16 - shift)), lowest = limitAs<std::int16_t>(range.lowest),
             highest = limitAs<std::int16_t>(range.highest)](std::int16_t a, std::int16_t b, std::int16_t c) {
         const auto term = [=](std::int16_t pixel, std::int16_t k) {
-            return upperHalf(static_cast<std::int16_t>(pixel << 7), k);
+            return upperHalf(static_cast<std::int16_t>(pixel << Weights::PixelShift), k);
         };
         const auto sum = static_cast<std::int16_t>(term(a, k0) + term(b, k1) + term(c, k2) + offset);
         return std::max(std::min(upperHalf(sum, unit), highest), lowest);

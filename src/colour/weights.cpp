@@ -114,7 +114,7 @@ bool fits32Bits(const Weights &weights, const ValueRanges &ranges)
 bool chooseSteps(Weights &weights, std::span<const ColourRow> matrix, PixelType source, const ValueRange &range)
 {
     const int shortBits = fractionBits(matrix, range, 16), longBits = fractionBits(matrix, range, 32);
-    const int room = isSigned(source) ? 8 : 7; // so far an 8-bit pixel can be shifted up in 16 bits
+    const int room = isSigned(source) ? 8 : Weights::PixelShift; // so far an 8-bit pixel can be shifted up in 16 bits
     if (depthOf(source) <= 8 && shortBits >= 10 - room) {
         const int coefficientBits = std::min(shortBits + 8, 31 - room);
         setSteps(weights, coefficientBits, room, coefficientBits + room - 16);

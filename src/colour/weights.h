@@ -22,6 +22,10 @@ struct Weights {
     //   (floor(x0 k0 / 65536) + floor(x1 k1 / 65536) + floor(x2 k2 / 65536) + offset) >> shift
     enum class Lanes : std::uint8_t { Bits16, Bits32, Bits64, Single, Double };
 
+    // So many bits are pixels shifted up in 16-bit lanes, and coefficients down: there all of them are multiples of
+    // 2^7.
+    static constexpr int PixelShift = 7;
+
     struct Row {
         ColourRow exact{};
         std::array<std::int64_t, 3> k{};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstddef>
 #include <cstdint>
 #include <limits>
 #include <optional>
@@ -52,6 +53,12 @@ constexpr PixelType PixelTypeOf = std::is_floating_point_v<T>
                                       ? PixelType::F32
                                       : static_cast<PixelType>((sizeof(T) == 4 ? 4 : 2 * (sizeof(T) - 1)) +
                                                                std::is_signed_v<T>);
+
+// The unsigned integer of so many bytes.
+template <std::size_t bytes>
+using Unsigned = std::conditional_t<
+    bytes == 1, std::uint8_t,
+    std::conditional_t<bytes == 2, std::uint16_t, std::conditional_t<bytes == 4, std::uint32_t, std::uint64_t>>>;
 
 // Calls visitor.operator()<T>() with the C++ type of the pixels. Packed 1-bit pixels have none: their callers go
 // another way before.

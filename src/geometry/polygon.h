@@ -28,7 +28,6 @@ struct Range {
 // Throws std::bad_alloc.
 class Polygon {
 public:
-    Polygon() = default;
     explicit Polygon(const Rectangle &rectangle)
         : corners_{{rectangle.left, rectangle.top},
                    {rectangle.right, rectangle.top},
@@ -41,7 +40,6 @@ public:
     auto end() { return corners_.end(); }
 
     void clipTo(const Rectangle &rectangle);
-    void clear() { corners_.clear(); }
 
     // The smallest rectangle around it; of an empty one all 0.
     Rectangle bounds() const;

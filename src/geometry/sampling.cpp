@@ -131,10 +131,8 @@ void findNearest(Places &places, const Positions &at, std::int32_t count, const 
 // of one width are faster.
 template <class T>
 struct Pair {
-    using Bits = std::conditional_t<sizeof(T) == 1, std::uint8_t,
-                                    std::conditional_t<sizeof(T) == 2, std::uint16_t, std::uint32_t>>;
-    using Read = std::conditional_t<sizeof(T) == 1, std::uint16_t,
-                                    std::conditional_t<sizeof(T) == 2, std::uint32_t, std::uint64_t>>;
+    using Bits = Unsigned<sizeof(T)>;
+    using Read = Unsigned<2 * sizeof(T)>;
     using Both = std::conditional_t<sizeof(T) == 4, std::uint64_t, std::uint32_t>;
     using Result = std::conditional_t<sizeof(T) == 4, T, std::int32_t>;
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/host_buffer.h"
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 
@@ -13,10 +14,10 @@ enum class Interpolation : std::uint8_t { None, Nearest, Bilinear, Bicubic };
 // The first of its kind that an interpolation word asks for.
 constexpr Interpolation interpolationOf(std::int32_t mode)
 {
-    return (mode & 0x40) != 0   ? Interpolation::Nearest
-           : (mode & 0x08) != 0 ? Interpolation::Bilinear
-           : (mode & 0x10) != 0 ? Interpolation::Bicubic
-                                : Interpolation::None;
+    return (mode & PIM_NEAREST) != 0    ? Interpolation::Nearest
+           : (mode & PIM_BILINEAR) != 0 ? Interpolation::Bilinear
+           : (mode & PIM_BICUBIC) != 0  ? Interpolation::Bicubic
+                                        : Interpolation::None;
 }
 
 // Positions as integers with that many fraction bits, 0 to 31. Halfway between two pixels the right or lower one

@@ -14,10 +14,6 @@ namespace {
 // Pixels are added up in blocks: so many fit a type of twice their width, which is what makes the loops fast.
 constexpr std::int32_t BlockSize = 256;
 
-template <std::size_t Bytes>
-using Unsigned =
-    std::conditional_t<Bytes == 2, std::uint16_t, std::conditional_t<Bytes == 4, std::uint32_t, std::uint64_t>>;
-
 // Exact sums of integers.
 template <class T>
 class Sums {
