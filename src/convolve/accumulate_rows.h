@@ -4,7 +4,6 @@
 
 #include "core/kernel_view.h"
 
-#include <algorithm>
 #include <span>
 
 #if defined(__AVX2__)
@@ -12,8 +11,6 @@
 #endif
 
 namespace pelx::pim {
-
-constexpr std::int32_t RunLength = 2048; // the sums of a run stay in the fastest cache
 
 template <class Sum, class Pixel>
 constexpr Sum plusProduct(Sum sum, Pixel pixel, Sum weight)

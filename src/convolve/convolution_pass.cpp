@@ -65,13 +65,10 @@ ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, PixelType source, PixelT
 void ConvolutionPass::run(const HostBuffer &destination, const HostBuffer &source) const
 {
     alignas(64) std::byte sums[RunLength * sizeof(double)];
-    const std::ptrdiff_t sourceBytes = source.depth() / 8, destinationBytes = destination.depth() / 8;
-    for (std::int32_t y = 0; y < destination.sizeY; ++y)
-        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
-            const std::int32_t count = std::min(RunLength, destination.sizeX - x);
-            sum_(sums, count, {source.address + y * source.pitchBytes + x * sourceBytes, source.pitchBytes}, taps_);
-            store_(destination.address + y * destination.pitchBytes + x * destinationBytes, sums, count, finish_);
-        }
+    forEachRun(destination, source, [&](std::int32_t x, std::int32_t y, std::int32_t count, const RunSource &run) {
+        sum_(sums, count, run, taps_);
+        store_(destination.part(x, y, count, 1).address, sums, count, finish_);
+    });
 }
 
 } // namespace pelx::pim

@@ -3,6 +3,7 @@
 
 #include "core/host_buffer.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace pelx {
@@ -38,5 +39,21 @@ struct RunSource {
         return reinterpret_cast<const S *>(corner + tap.row * pitchBytes) + tap.column;
     }
 };
+
+constexpr std::int32_t RunLength = 2048; // what is computed for a run stays in the fastest cache
+
+// Calls visitor(x, y, length, source) for every run of a destination. The pixel at the source's own corner lies under
+// the first element of the kernel when that is applied to the destination's pixel (0, 0).
+template <class Visitor>
+void forEachRun(const HostBuffer &destination, const HostBuffer &source, Visitor visitor,
+                std::int32_t longest = RunLength)
+{
+    for (std::int32_t y = 0; y < destination.sizeY; ++y)
+        for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
+            const std::byte *const corner =
+                source.address + y * source.pitchBytes + std::ptrdiff_t{x} * source.depth() / 8;
+            visitor(x, y, std::min(longest, destination.sizeX - x), RunSource{corner, source.pitchBytes});
+        }
+}
 
 } // namespace pelx

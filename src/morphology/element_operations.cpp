@@ -2,7 +2,7 @@
 #include "morphology/element_operations.h"
 
 #include "core/pixel_copy.h"
-#include "morphology/float_order.h"
+#include "morphology/order.h"
 #include "morphology/window.h"
 #include "pelx/pelx.h"
 
@@ -186,8 +186,7 @@ template <class Rule, class T, class High, class Low>
 bool changeRun(T *results, const T *pixels, std::int32_t length, High highest, Low lowest)
 {
     // As wide as the pixels: then the compiler vectorises it.
-    std::conditional_t<sizeof(T) == 1, std::uint8_t, std::conditional_t<sizeof(T) == 2, std::uint16_t, std::uint32_t>>
-        changed = 0;
+    Unsigned<sizeof(T)> changed = 0;
 #pragma GCC ivdep
     for (std::int32_t x = 0; x < length; ++x) {
         const T pixel = pixels[x], high = highest(x), low = lowest(x);

@@ -4,31 +4,13 @@
 #include "core/buffer_object.h"
 #include "core/packed_bits.h"
 #include "core/pixel_copy.h"
-#include "morphology/float_order.h"
+#include "morphology/order.h"
 
 #include <cstring>
 
 namespace pelx::pim {
 
 namespace {
-
-// What stays of two pixels: the second one only when it is better. Packed pixels are compared 32 at a time.
-struct Darker {
-    template <class T>
-    static constexpr T of(T a, T b)
-    {
-        return b < a ? b : a;
-    }
-    static constexpr std::uint32_t ofBits(std::uint32_t a, std::uint32_t b) { return a & b; }
-};
-struct Brighter {
-    template <class T>
-    static constexpr T of(T a, T b)
-    {
-        return b > a ? b : a;
-    }
-    static constexpr std::uint32_t ofBits(std::uint32_t a, std::uint32_t b) { return a | b; }
-};
 
 // A pass gives every pixel the best of itself and its eight neighbours at a distance. It returns false when it knows
 // that no pixel has changed. `work` is memory for a few rows.
@@ -211,11 +193,11 @@ void iterate(const HostBuffer &destination, const HostBuffer &source, std::int32
 
 void DispatchErode3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
-    iterate<Darker>(destination, source, iterations);
+    iterate<Lowest>(destination, source, iterations);
 }
 void DispatchDilate3x3(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
-    iterate<Brighter>(destination, source, iterations);
+    iterate<Highest>(destination, source, iterations);
 }
 
 } // namespace pelx::pim

@@ -3,7 +3,7 @@
 
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
-#include "morphology/float_order.h"
+#include "morphology/order.h"
 #include "morphology/window.h"
 #include "pelxim/pelxim.h"
 

@@ -3,14 +3,12 @@
 #pragma once
 
 #include "core/kernel_view.h"
-#include "core/pixel_loop.h"
+#include "morphology/order.h"
 
 #include <array>
 #include <span>
 
 namespace pelx::pim {
-
-constexpr std::int32_t RunLength = 2048; // the results of a run stay in the fastest cache
 
 // The source from the pixel on that lies under the top left corner of an element when that is applied to the first
 // result, as far as the element reaches.
@@ -20,40 +18,7 @@ inline HostBuffer cornerOf(const HostBuffer &source, const KernelView &element)
                        source.sizeY + element.sizeY - 1);
 }
 
-// Calls visitor(x, y, length, source) for every run of a destination.
-template <class Visitor>
-void forEachRun(const HostBuffer &destination, const HostBuffer &corner, Visitor visitor,
-                std::int32_t longest = RunLength)
-{
-    for (std::int32_t y = 0; y < destination.sizeY; ++y)
-        for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
-            const std::byte *const first =
-                corner.address + y * corner.pitchBytes + std::ptrdiff_t{x} * corner.depth() / 8;
-            visitor(x, y, std::min(longest, destination.sizeX - x), RunSource{first, corner.pitchBytes});
-        }
-}
-
 // --- What becomes of a result when the next pixel joins; an entry of the element may have its part in it ---
-
-// The highest and the lowest pixel. Floats start at the finite limits; a NaN never takes part.
-struct Highest {
-    template <class T>
-    static constexpr T start = std::numeric_limits<T>::lowest();
-    template <class T>
-    static constexpr T of(T best, T pixel)
-    {
-        return pixel > best ? pixel : best;
-    }
-};
-struct Lowest {
-    template <class T>
-    static constexpr T start = std::numeric_limits<T>::max();
-    template <class T>
-    static constexpr T of(T best, T pixel)
-    {
-        return pixel < best ? pixel : best;
-    }
-};
 
 template <class Extreme, class T>
 struct PixelEntry {
