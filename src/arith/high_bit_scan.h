@@ -1,4 +1,5 @@
-// Whether any unsigned pixel has its top bit set: such a pixel doesn't fit a signed number of its width.
+// Whether any unsigned pixel has its top bit set: such a pixel doesn't fit a signed number of its width. No exported
+// operation asks: what a type can hold decides how they compute.
 #pragma once
 
 #include "core/pixel_loop.h"

@@ -2,6 +2,7 @@
 #include "filters/edge_detection.h"
 
 #include "convolve/predefined_filters.h"
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 
@@ -12,35 +13,15 @@ template <class S>
 using SumOf =
     std::conditional_t<sizeof(S) == 1, std::int16_t, std::conditional_t<sizeof(S) == 2, std::int32_t, std::uint32_t>>;
 
-// The extended tier looks at eight pixels at a time: where no edge is above the limit, all their angles are 0, else
-// none is. The last eight of a row belong together, and those before them to the groups that start at multiples of
-// eight.
-void clearWeakGroups(EdgeRun<float> &run, float limit)
-{
-    // Numbers that aren't below 0 compare like their bits, which the compiler does faster.
-    const auto bitsOf = [](float value) { return std::bit_cast<std::int32_t>(value); };
-    const auto clear = [&](std::int32_t first, std::int32_t end) {
-        std::int32_t strongest = 0;
-        for (std::int32_t i = first; i < first + EdgeGroup; ++i)
-            strongest = std::max(strongest, bitsOf(run.magnitude[i]));
-        if (strongest <= bitsOf(limit))
-            std::fill(run.angle + first, run.angle + end, 0u);
-    };
-    const std::int32_t last = std::max(run.count - EdgeGroup, 0);
-    for (std::int32_t first = 0; first < last; first += EdgeGroup)
-        clear(first, std::min(first + EdgeGroup, last));
-    clear(last, run.count);
-}
-
 } // namespace
 
 EdgeDetection::EdgeDetection(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source,
                              std::int32_t control, std::int32_t threshold)
-    : fastMagnitude_((control & FastMagnitude) != 0), threshold_(threshold)
+    : fastMagnitude_((control & PIM_FAST_MAGNITUDE) != 0)
 {
     HostBuffer first = magnitude != nullptr ? *magnitude : *angle;
     const PixelType type = angle != nullptr ? angle->type : first.type;
-    const bool reserved = (control & MarkNoEdge) != 0;
+    const bool reserved = (control & PIM_MARK_NO_EDGE) != 0;
     const bool narrow = isNarrow(first.type) && isNarrow(type) && isNarrow(source.type);
 
     first.sizeX = first.wholeSizeX;
@@ -49,24 +30,26 @@ EdgeDetection::EdgeDetection(const HostBuffer *magnitude, const HostBuffer *angl
         chooseTier(first, sources, {.mmxExt = narrow && !reserved, .sse = false, .mmx = narrow && source.depth() == 8},
                    {.extended = 10, .mmx = 6});
     const bool real = isFloat(first.type) || isFloat(type) || isFloat(source.type);
-    angles_ = {tier, type, (control & FastAngle) != 0, reserved, real};
+    angles_ = {tier, type, (control & PIM_FAST_ANGLE) != 0, reserved, real};
 
+    if (tier == Tier::Extended) {
+        weak_ = {WeakEdges::Zero, threshold - 1.0, false};
+        return;
+    }
     // An exact magnitude counts as the integer that it is rounded to, where it would be written into an image of those.
     const double rounding = fastMagnitude_ || isFloat(first.type) ? 0 : 0.5;
-    if (tier != Tier::Extended)
-        weak_.limit = threshold - rounding;
-    weak_.marked = threshold > 0 && (tier == Tier::Portable || (tier == Tier::Mmx && reserved));
-    weak_.reserved = reserved && tier != Tier::Extended;
+    const bool marked = threshold > 0 && (tier == Tier::Portable || reserved);
+    weak_ = {marked ? WeakEdges::Marked : WeakEdges::Stay, threshold - rounding, reserved};
 }
 
 std::optional<double> EdgeDetection::marker() const
 {
-    return weak_.marked ? std::optional(highestValue(angles_.type)) : std::nullopt;
+    return weak_.angles == WeakEdges::Marked ? std::optional(highestValue(angles_.type)) : std::nullopt;
 }
 
 bool EdgeDetection::leavesPixels() const
 {
-    return angles_.real || (angles_.tier == Tier::Mmx && threshold_ > 0 && !weak_.marked);
+    return angles_.real || (weak_.angles == WeakEdges::Stay && weak_.limit > 0);
 }
 
 void EdgeDetection::operator()(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source) const
@@ -102,9 +85,6 @@ void EdgeDetection::detect(const HostBuffer *magnitude, const HostBuffer *angle,
             if (angle == nullptr)
                 continue;
             angles_(run.angle, run.x, run.y, run.count);
-            if constexpr (std::is_same_v<Real, float>)
-                if (angles_.tier == Tier::Extended && threshold_ > 1)
-                    clearWeakGroups(run, static_cast<float>(threshold_ - 1.0));
             visitPixelType(angle->type, [&]<class A> { storeAngles(rowsOf<A>(*angle).row(y) + x, run, weak_); });
         }
 }

@@ -8,10 +8,8 @@
 
 namespace pelx::pim {
 
-// The bits of its control word that choose how to compute.
-constexpr std::int32_t FastAngle = 0x4, FastMagnitude = 0x8, MarkNoEdge = 0x80;
-
-// One edge detection of whole images: all pieces are computed in the same way.
+// One edge detection of whole images: all pieces are computed in the same way, which the control word of PimEdgeDetect
+// chooses.
 class EdgeDetection {
 public:
     // The pieces stand for the images: they tell types, system and the whole width. Null: not wanted; one of both is.
@@ -32,7 +30,6 @@ private:
     void detect(const HostBuffer *magnitude, const HostBuffer *angle, const HostBuffer &source) const;
 
     bool fastMagnitude_;
-    std::int32_t threshold_;
     EdgeAngles angles_{};
     WeakEdges weak_{};
 };

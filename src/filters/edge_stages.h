@@ -4,7 +4,6 @@
 #include "core/pixel_loop.h"
 
 #include <cmath>
-#include <optional>
 
 namespace pelx::pim {
 
@@ -97,19 +96,46 @@ void storeMagnitudes(M *pixels, const EdgeRun<Real> &run)
     }
 }
 
-// What becomes of edges that are weaker than `limit`, and of the highest value of the angles' type.
+// What becomes of the angles of edges that are weaker than a limit.
 struct WeakEdges {
-    std::optional<double> limit; // none: all angles are stored as they are
-    bool marked;                 // they hold the highest value, else they keep their pixels
-    bool reserved;               // no other angle is that value: the lowest one stands in for it
+    enum Angles : std::uint8_t {
+        Stay,   // the pixels keep what they hold
+        Marked, // with the highest value of their type
+        Zero    // by groups, as the extended tier does
+    };
+    Angles angles;
+    double limit;
+    bool reserved; // no other angle is the highest value: the lowest one stands in for it
 };
 
+// The extended tier looks at eight pixels at a time: where no edge is above the limit, all their angles are 0, else
+// none is. The last eight of a row belong together, and those before them to the groups that start at multiples of
+// eight.
+inline void clearWeakGroups(EdgeRun<float> &run, float limit)
+{
+    // Numbers that aren't below 0 compare like their bits, which the compiler does faster.
+    const auto bitsOf = [](float value) { return std::bit_cast<std::int32_t>(value); };
+    const auto clear = [&](std::int32_t first, std::int32_t end) {
+        std::int32_t strongest = 0;
+        for (std::int32_t i = first; i < first + EdgeGroup; ++i)
+            strongest = std::max(strongest, bitsOf(run.magnitude[i]));
+        if (strongest <= bitsOf(limit))
+            std::fill(run.angle + first, run.angle + end, 0u);
+    };
+    const std::int32_t last = std::max(run.count - EdgeGroup, 0);
+    for (std::int32_t first = 0; first < last; first += EdgeGroup)
+        clear(first, std::min(first + EdgeGroup, last));
+    clear(last, run.count);
+}
+
 template <class A, class Real>
-void storeAngles(A *pixels, const EdgeRun<Real> &run, const WeakEdges &weak)
+void storeAngles(A *pixels, EdgeRun<Real> &run, const WeakEdges &weak)
 {
     const std::int32_t count = run.count;
     if constexpr (std::is_same_v<Real, float>)
-        if (!weak.limit) {
+        if (weak.angles == WeakEdges::Zero) {
+            if (weak.limit > 0)
+                clearWeakGroups(run, static_cast<float>(weak.limit));
 #pragma GCC ivdep
             for (std::int32_t i = 0; i < count; ++i)
                 pixels[i] = static_cast<A>(run.angle[i]);
@@ -117,8 +143,8 @@ void storeAngles(A *pixels, const EdgeRun<Real> &run, const WeakEdges &weak)
         }
     constexpr A marker = std::numeric_limits<A>::max();
     const A substitute = weak.reserved ? std::numeric_limits<A>::lowest() : marker;
-    const auto limit = static_cast<Real>(*weak.limit);
-    const bool marked = weak.marked;
+    const auto limit = static_cast<Real>(weak.limit);
+    const bool marked = weak.angles == WeakEdges::Marked;
 #pragma GCC ivdep
     for (std::int32_t i = 0; i < count; ++i) {
         A angle;

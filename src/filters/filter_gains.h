@@ -1,5 +1,5 @@
 // Gains of recursive filters: how much noise they let through. That is the sum of their squared weights, divided by the
-// square of the sum of the weights' magnitudes.
+// square of the sum of the weights' magnitudes. No exported operation uses them.
 #pragma once
 
 #include "core/kernel_view.h"

@@ -38,8 +38,9 @@ struct ResultForm {
     std::int32_t factor;
 };
 
-// Writes a plane of results so that they fill the range of the destination's type. A 1-bit destination tells which are
-// in the upper half of theirs, or above 0. The plane may change.
+// Writes a plane of results so that they fill the range of the destination's type. Those without a sign begin at its
+// lowest value: in a signed image that takes smoothed pixels back down by as much as the source was moved up. A 1-bit
+// destination tells which are in the upper half of theirs, or above 0. The plane may change.
 void storeResults(const HostBuffer &destination, const HostBuffer &plane, const ResultForm &form);
 
 } // namespace pelx::pim

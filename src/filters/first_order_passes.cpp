@@ -67,10 +67,7 @@ void derive(Axis axis, const HostBuffer &to, const HostBuffer &from, float decay
     const double sign = axis == Rows ? -1 : 1;
     const auto pass = twoHalves<float, double>(floatMean(decay), asItIs, floatMean(decay),
                                                [=](float pixel, double y) { return sign * (y - pixel); });
-    if (axis == Rows)
-        along<float, float>(Rows, to, from, fromTheEnd(pass));
-    else
-        along<float, float>(Columns, to, from, pass);
+    along<float, float>(axis, to, from, rowsFromTheEnd(axis, pass));
 }
 
 void floatResponse(const HostBuffer &result, const HostBuffer &source, float b, Response response)

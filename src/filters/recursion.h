@@ -58,11 +58,13 @@ auto twoHalves(const First &first, const Keep &keep, const Second &second, const
     };
 }
 
-// The same pass from the other end of each line.
+// The same pass, but rows go from their other end.
 template <class Pass>
-auto fromTheEnd(const Pass &pass)
+auto rowsFromTheEnd(Axis axis, const Pass &pass)
 {
-    return [=](auto out, auto in, Lines lines) { pass(backwards(out, lines), backwards(in, lines), lines); };
+    return [=](auto out, auto in, Lines lines) {
+        axis == Axis::Rows ? pass(backwards(out, lines), backwards(in, lines), lines) : pass(out, in, lines);
+    };
 }
 
 constexpr auto asItIs = [](auto y) { return y; };

@@ -5,6 +5,7 @@
 #include "filters/filter_images.h"
 #include "filters/gradient_vectors.h"
 #include "filters/responses.h"
+#include "filters/second_derivatives.h"
 
 #include <algorithm>
 
@@ -48,20 +49,19 @@ const Operation *findOperation(std::int32_t operation)
 // --- Combined results ---
 
 // The sum of both second derivatives, negative, or half of it taken from a smoothed image.
-template <class Result, class Derivative>
-void combineLaplacian(const HostBuffer &plane, const HostBuffer &xx, const HostBuffer &yy, bool sharpen)
+template <class Result, class Sum>
+void takeLaplacian(const HostBuffer &plane, const HostBuffer &laplacian, bool sharpen)
 {
     constexpr Conversion conversion = std::is_integral_v<Result> ? Conversion::Clamp : Conversion::Wrap;
-    const auto combined = [=](Result smoothed, Derivative x, Derivative y) {
-        const auto laplacian = x + y;
+    const auto taken = [=](Result smoothed, Sum sum) {
         if (!sharpen)
-            return toPixel<conversion, Result>(-laplacian);
+            return toPixel<conversion, Result>(-sum);
         if constexpr (std::is_integral_v<Result>)
-            return toPixel<conversion, Result>(smoothed - (laplacian >> 1));
+            return toPixel<conversion, Result>(smoothed - (sum >> 1));
         else
-            return smoothed - laplacian / 2;
+            return smoothed - sum / 2;
     };
-    forEachPixel<Result>(plane, combined, rowsOf<Result>(plane), rowsOf<Derivative>(xx), rowsOf<Derivative>(yy));
+    forEachPixel<Result>(plane, taken, rowsOf<Result>(plane), rowsOf<Sum>(laplacian));
 }
 
 // Computes the results of an operation into a new plane, of all bands of the source. Returns how wide the frame is
@@ -89,10 +89,11 @@ Margins compute(const HostBuffer &plane, const HostBuffer &source, const Recursi
     }
     const bool sharpen = operation.kind == Operation::Sharpened;
     const Margins frame = sharpen ? computeResponse(plane, source, filter, Response::Smooth) : Margins{};
-    const auto combine = isFloat(plane.type) ? combineLaplacian<float, float>
-                         : sharpen           ? combineLaplacian<std::uint8_t, std::int16_t>
-                                             : combineLaplacian<std::int16_t, std::int16_t>;
-    combine(plane, x.band(0), y.band(0), sharpen);
+    combineSecondDerivatives({.laplacian = &x.band(0)}, x.band(0), y.band(0), nullptr);
+    const auto take = isFloat(plane.type) ? takeLaplacian<float, float>
+                      : sharpen           ? takeLaplacian<std::uint8_t, std::int16_t>
+                                          : takeLaplacian<std::int16_t, std::int16_t>;
+    take(plane, x.band(0), sharpen);
     return frame;
 }
 

@@ -1,4 +1,5 @@
-// Second derivatives of an image, combined at each pixel: how much it curves there, and along which line.
+// Second derivatives of an image, combined at each pixel: how much it curves there, and along which line. Recursive
+// filters use the Laplacian; no exported operation gives the others.
 #pragma once
 
 #include "core/host_buffer.h"

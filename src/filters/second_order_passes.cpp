@@ -54,10 +54,7 @@ void derive(Axis axis, const HostBuffer &to, const HostBuffer &from, float alpha
     const double signedScale = axis == Rows ? -scale : scale;
     const auto pass = twoHalves<float, double>(recursion, asItIs, recursion,
                                                [=](float pixel, double y) { return signedScale * (y - pixel); });
-    if (axis == Rows)
-        along<float, float>(Rows, to, from, fromTheEnd(pass));
-    else
-        along<float, float>(Columns, to, from, pass);
+    along<float, float>(axis, to, from, rowsFromTheEnd(axis, pass));
 }
 
 void floatResponse(const HostBuffer &result, const HostBuffer &source, double alpha, Response response)
@@ -203,10 +200,7 @@ void derive(Axis axis, const HostBuffer &to, const HostBuffer &from, float alpha
                                           [=](std::int32_t pixel, std::int32_t y) {
                                               return divide(std::clamp(sign * (pixel + y), -limit, limit), right);
                                           });
-    if (axis == Rows)
-        alongWhole(Rows, to, from, fromTheEnd(pass));
-    else
-        alongWhole(Columns, to, from, pass);
+    alongWhole(axis, to, from, rowsFromTheEnd(axis, pass));
 }
 
 void wholeResponse(const HostBuffer &result, const HostBuffer &source, double alpha, Response response)

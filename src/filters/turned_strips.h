@@ -36,15 +36,5 @@ void along(Axis axis, const HostBuffer &result, const HostBuffer &source, const 
         rows ? turn<Out>(stripOf(result), found) : copyPixels(stripOf(result), found);
     }
 }
-template <class Out, class In, class Filter>
-void alongRows(const HostBuffer &result, const HostBuffer &source, const Filter &filter)
-{
-    along<Out, In>(Axis::Rows, result, source, filter);
-}
-template <class Out, class In, class Filter>
-void alongColumns(const HostBuffer &result, const HostBuffer &source, const Filter &filter)
-{
-    along<Out, In>(Axis::Columns, result, source, filter);
-}
 
 } // namespace pelx::pim
