@@ -260,15 +260,15 @@ TEST(ColourMatrix, TravelsToAnotherSystemWithTheRangesOfTheImages)
 
 TEST(Colours, HaveHueSaturationAndLightness)
 {
-    // Red, yellow, green, cyan, blue, magenta, a dark red and grey.
-    const Image colour(Bands{3}, CORE_UNSIGNED_8, 8, 1, {255, 255, 0,   0,   0,   255, 128, 77, //
-                                                         0,   255, 255, 255, 0,   0,   0,   77, //
-                                                         0,   0,   0,   255, 255, 255, 0,   77});
-    const Pixels hue{0, 43, 85, 128, 171, 213, 0, 0}, lightness{128, 128, 128, 128, 128, 128, 64, 77};
+    // Red, yellow, green, cyan, blue, magenta, a dark red, grey, and a red that is nearly a whole turn.
+    const Image colour(Bands{3}, CORE_UNSIGNED_8, 9, 1, {255, 255, 0,   0,   0,   255, 128, 77, 255, //
+                                                         0,   255, 255, 255, 0,   0,   0,   77, 0,   //
+                                                         0,   0,   0,   255, 255, 255, 0,   77, 1});
+    const Pixels hue{0, 43, 85, 128, 171, 213, 0, 0, 0}, lightness{128, 128, 128, 128, 128, 128, 64, 77, 128};
     Pixels all = hue;
-    all.insert(all.end(), {255, 255, 255, 255, 255, 255, 255, 0});
+    all.insert(all.end(), {255, 255, 255, 255, 255, 255, 255, 0, 255});
     all.insert(all.end(), lightness.begin(), lightness.end());
-    const Image hsl(Bands{3}, CORE_UNSIGNED_8, 8, 1), one(CORE_UNSIGNED_8, 8, 1);
+    const Image hsl(Bands{3}, CORE_UNSIGNED_8, 9, 1), one(CORE_UNSIGNED_8, 9, 1);
     PimConvert(colour, hsl, PIM_RGB_TO_HSL_APART);
     EXPECT_EQ(hsl.pixels(), all);
     PimConvert(colour, one, PIM_RGB_TO_HUE);

@@ -226,6 +226,8 @@ TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
             for (const std::uint32_t destination : {CORE_SIGNED_16, CORE_FLOAT_32}) {
                 Kernel kernel{CORE_SIGNED_16, 4, 7, product(column, row), 2, 5, 49, false, true};
                 kernel.check(source, destination, 260, 64);
+                ++kernel.weights[17]; // now it is no product
+                kernel.check(source, destination, 260, 64);
                 if (HasFatalFailure())
                     return;
             }

@@ -267,6 +267,22 @@ TEST(EdgeDetection, OfFloatsKeepsWhatItCanNot)
     EXPECT_EQ(detect({2.4L, 2.4L, 0, 0}, CORE_UNSIGNED_8, 11), std::vector<Value>(4, 255));
 }
 
+TEST(EdgeDetection, GivesTheSameMagnitudesWithoutAngles)
+{
+    std::mt19937 random(4);
+    for (const std::uint32_t source : test::AllTypes)
+        for (const std::uint32_t type : test::AllTypes)
+            for (const std::uint32_t way : Ways) {
+                const Image image(source, 20, 9), beside(type, 20, 9), alone(type, 20, 9),
+                    angles(CORE_UNSIGNED_8, 20, 9);
+                image.putNoise(random);
+                PimEdgeDetect(image, beside, angles, PIM_SOBEL, way, 0);
+                PimEdgeDetect(image, alone, 0, PIM_SOBEL, way, 0);
+                EXPECT_EQ(alone.pixels(), beside.pixels())
+                    << test::nameOf(source) << " to " << test::nameOf(type) << ", control " << way;
+            }
+}
+
 TEST(EdgeDetection, IntoOneImageGivesTheAngles)
 {
     const Image source(CORE_UNSIGNED_8, 12, 3), both(CORE_UNSIGNED_8, 12, 3), alone(CORE_UNSIGNED_8, 12, 3);

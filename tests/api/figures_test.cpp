@@ -25,8 +25,7 @@ void expectNoError() { EXPECT_EQ(test::errorText(), ""); }
 Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, std::mt19937 &random)
 {
     Picture picture{width, height, Pixels(static_cast<std::size_t>(width * height))};
-    const Value step = test::isFloat(type) ? 0.3f : 40,
-                lowest = type == CORE_SIGNED_8 || type == CORE_SIGNED_16 ? -80 : 0;
+    const Value step = test::isFloat(type) ? 0.3f : 40, lowest = (type & pelx::SignedFlag) != 0 ? -2 * step : 0;
     for (Value &pixel : picture.pixels)
         pixel = type == CORE_ONE_BIT ? random() % 2 : lowest + step * static_cast<float>(random() % 5);
     return picture;

@@ -189,6 +189,7 @@ TEST(Rotation, TurnsByAnyAngle)
 {
     for (const double angle : {17.0, 89.9999, -160.0})
         checkRotation(angle, {40, 33}, {40, 33}, {19.3, 16}, {20, 15});
+    checkRotation(-15, {600, 60}, {600, 60}, {299.5, 29.5}, {299.5, 29.5}); // covered rows begin and end anywhere
     for (const double angle : {0.0, 90.0, 180.0, 630.0}) {
         checkRotation(angle, {40, 33}, {40, 33}, {19, 16}, {20, 17});
         checkRotation(angle, {21, 70}, {22, 19}, {10.3, 40}, {12, 9.4});

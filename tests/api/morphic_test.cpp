@@ -143,6 +143,17 @@ TEST(Morphic, IsExactForAllTypes)
                 }
 }
 
+// Without numbers of its own an element is an outline: here a disc.
+TEST(Morphic, FollowsTheOutlineOfFlatElements)
+{
+    Element disc{CORE_SIGNED_32, 7, 7, {}};
+    for (int k = 0; k < 49; ++k)
+        disc.entries.push_back((k % 7 - 3) * (k % 7 - 3) + (k / 7 - 3) * (k / 7 - 3) <= 9 ? 0 : none);
+    for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_DILATE})
+        for (const std::uint32_t type : test::AllTypes)
+            disc.check(operation, PIM_GREY, type, type, 37, 12);
+}
+
 TEST(Morphic, ClampsWhereTheElementSaysSo)
 {
     Element element{CORE_FLOAT_32, 3, 2, {100, none, -100, 70000, 0.5L, -1e20L}, 1, 0};

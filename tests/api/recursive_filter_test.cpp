@@ -339,12 +339,17 @@ TEST(RecursiveFilter, TakesSettingsFromAKernel)
     for (const std::uint32_t family : families) {
         const Kernel kernel(CORE_UNSIGNED_8, 3, family + PIM_DY, 70);
         kernel.set(CORE_KERNEL_APPROXIMATION, CORE_OFF);
-        Picture expected = convolve(picture, CORE_SIGNED_16, family + PIM_SMOOTHNESS(70) + PIM_DY);
-        EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels);
-        kernel.set(CORE_KERNEL_FACTOR, -3);
-        for (Value &value : expected.pixels)
-            value = std::trunc(value / -3);
-        EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels);
+        const Picture whole = convolve(picture, CORE_SIGNED_16, family + PIM_SMOOTHNESS(70) + PIM_DY);
+        EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, whole.pixels);
+        Picture expected = whole;
+        for (const std::int32_t factor : {0, 64, -3}) { // powers of two are shifts
+            kernel.set(CORE_KERNEL_FACTOR, factor);
+            for (std::size_t k = 0; k < whole.pixels.size(); ++k)
+                expected.pixels[k] = factor == 0    ? 0
+                                     : factor == 64 ? std::floor(whole.pixels[k] / 64)
+                                                    : std::trunc(whole.pixels[k] / -3);
+            EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels) << factor;
+        }
         kernel.set(CORE_KERNEL_ABSOLUTE, CORE_ON);
         for (Value &value : expected.pixels)
             value = -std::fabs(value);

@@ -41,6 +41,7 @@ TEST(RecursivePasses, RoundIntegersAsTold)
         {firstOrderResponse, Arithmetic::Mmx, 50, Response::XX, {43, 85, 170, 340, -352, -176, -88}},
         {firstOrderResponse, Arithmetic::Mmx, 50, Response::YY, {30, 24, 18, 12, 6, 3, 2}},
         {firstOrderResponse, Arithmetic::Mmx, 50, Response::XY, {8, 8, 8, 8, 6, 3, 1}},
+        {firstOrderResponse, Arithmetic::Mmx, 0, Response::XY, {4, 4, 4, 4, 4, 0, 0}},
         {secondOrderResponse, Arithmetic::Portable, 76, Response::Smooth, {37, 50, 69, 95, 125, 151, 169}},
         {secondOrderResponse, Arithmetic::Portable, 76, Response::X, {253, 381, 549, 715, 708, 530, 353}},
         {secondOrderResponse, Arithmetic::Portable, 76, Response::Y, {-60, -49, -38, -27, -18, -12, -7}},
