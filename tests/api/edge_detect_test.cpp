@@ -1,4 +1,5 @@
 // PimEdgeDetect: magnitudes and angles against plain formulas, and what becomes of weak edges on each processor tier.
+#include "support/error.h"
 #include "support/neighbourhood_check.h"
 
 #include "core/system.h"
@@ -329,18 +330,21 @@ TEST(EdgeDetection, LeavesTheImageThatTheControlWordExcludes)
 TEST(EdgeDetection, SaysWhatIsWrongAndLeavesTheImages)
 {
     const Image source(CORE_UNSIGNED_8, 12, 3), magnitudes(CORE_ONE_BIT, 12, 3), angles(CORE_ONE_BIT, 12, 3);
-    CoreError error;
-    const auto subNumberOf = [&](std::uint32_t kernel, std::uint32_t control) {
+    const auto detect = [&](std::uint32_t kernel, std::uint32_t control) {
         PimEdgeDetect(source, magnitudes, angles, kernel, control, 0);
-        return CoreGetError(&error) == 0 ? 0 : error.number == 41 ? error.subNumber : -1;
     };
-    EXPECT_EQ(subNumberOf(PIM_SMOOTH, PIM_DEFAULT), 4);
-    EXPECT_EQ(subNumberOf(PIM_SOBEL, PIM_FAST_ANGLE | PIM_EXACT_ANGLE), 5);
-    EXPECT_EQ(subNumberOf(PIM_SOBEL, 0), 5);
-    for (const std::uint32_t control : {PIM_FAST_ANGLE, PIM_EXACT_MAGNITUDE, PIM_MARK_NO_EDGE | PIM_EXACT_ANGLE})
-        EXPECT_EQ(subNumberOf(PIM_SOBEL | PIM_ANY_BORDER, control), 0);
+    detect(PIM_SMOOTH, PIM_DEFAULT);
+    test::expectError(41, 4);
+    for (const std::uint32_t control : {0u, PIM_FAST_ANGLE | PIM_EXACT_ANGLE}) {
+        detect(PIM_SOBEL, control);
+        test::expectError(41, 5);
+    }
+    for (const std::uint32_t control : {PIM_FAST_ANGLE, PIM_EXACT_MAGNITUDE, PIM_MARK_NO_EDGE | PIM_EXACT_ANGLE}) {
+        detect(PIM_SOBEL | PIM_ANY_BORDER, control);
+        test::expectError(0, 0);
+    }
     PimEdgeDetect(source, 0, 0, PIM_SOBEL, PIM_DEFAULT, 0);
-    EXPECT_EQ(CoreGetError(&error), 0);
+    test::expectError(0, 0);
 
     const std::vector<Value> before(36, 1);
     for (const Image *const image : {&magnitudes, &angles})
@@ -348,7 +352,7 @@ TEST(EdgeDetection, SaysWhatIsWrongAndLeavesTheImages)
     for (int first = 0; first < 3; ++first) {
         pelx::test::failAllocations(first, 1);
         PimEdgeDetect(source, magnitudes, angles, PIM_SOBEL, PIM_DEFAULT, 0);
-        EXPECT_EQ(CoreGetError(&error), 8);
+        EXPECT_EQ(CoreGetError(nullptr), 8);
         EXPECT_EQ(magnitudes.pixels(), before);
         EXPECT_EQ(angles.pixels(), before);
     }

@@ -271,23 +271,22 @@ TEST(AreaFilters, TreatDeeperImagesAsOneBitInBinaryMode)
 TEST(AreaFilters, NeedTheBlobModuleForOneBitImages)
 {
     const Image image(CORE_ONE_BIT, 40, 3, Pixels(120, 1)), result(CORE_ONE_BIT, 40, 3);
-    const auto errorOf = [&](CoreIdentifier source, std::uint32_t element, std::int32_t area) {
-        PimMorphic(source, result, element, PIM_MORPHIC_AREA_OPEN, area, PIM_GREY);
-        CoreError error;
-        CoreGetError(&error);
-        return std::pair(error.number, error.subNumber);
+    const auto filter = [&](std::uint32_t element, std::int32_t area) {
+        PimMorphic(image, result, element, PIM_MORPHIC_AREA_OPEN, area, PIM_GREY);
     };
-    EXPECT_FALSE(pelx::pim::LoadBlobModule("libmissing.so"));
-    EXPECT_EQ(errorOf(image, PIM_SQUARE_3, 5), std::pair(74, 2));
-    EXPECT_FALSE(pelx::pim::LoadBlobModule("libpelx.so.0")) << "it lacks the functions";
-    EXPECT_EQ(errorOf(image, PIM_SQUARE_3, 5), std::pair(74, 2));
+    for (const char *const other : {"libmissing.so", "libpelx.so.0"}) { // the second one lacks the functions
+        EXPECT_FALSE(pelx::pim::LoadBlobModule(other));
+        filter(PIM_SQUARE_3, 5);
+        test::expectError(74, 2);
+    }
     EXPECT_EQ(result.pixels(), Pixels(120, 0));
     EXPECT_TRUE(pelx::pim::LoadBlobModule("libpelxblob.so.0"));
 
     const Image deeper(CORE_UNSIGNED_8, 40, 3);
     for (int first = 0; first < 6; ++first) {
         pelx::test::failAllocations(first, 1);
-        if (errorOf(image, PIM_SQUARE_3, 5).first != 0) {
+        filter(PIM_SQUARE_3, 5);
+        if (CoreGetError(nullptr) != 0) {
             EXPECT_EQ(result.pixels(), Pixels(120, 0)) << "without memory for allocation " << first;
         }
         pelx::test::failAllocations(0, 0);
@@ -299,10 +298,13 @@ TEST(AreaFilters, NeedTheBlobModuleForOneBitImages)
         pelx::test::failAllocations(0, 0);
         EXPECT_EQ(deeper.pixels(), Pixels(120, CoreGetError(nullptr) != 0 ? 7 : 255)) << "allocation " << first;
     }
-    EXPECT_EQ(errorOf(image, PIM_SQUARE_3, 0), std::pair(41, 5));
-    EXPECT_EQ(errorOf(image, image, 5), std::pair(4, 3)) << "an image is no element";
+    filter(PIM_SQUARE_3, 0);
+    test::expectError(41, 5);
+    filter(image, 5); // an image is no element
+    test::expectError(4, 3);
     const Image element(CORE_SIGNED_32, 3, 3, Pixels(9, 0), CORE_STRUCTURING_ELEMENT);
-    EXPECT_EQ(errorOf(image, element, 5), std::pair(35, 3));
+    filter(element, 5);
+    test::expectError(35, 3);
 }
 
 } // namespace
