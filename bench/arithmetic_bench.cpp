@@ -18,6 +18,11 @@ const bool registered[] = {
     operation("maximum", PIM_MAX, 2),
     operation("absolute difference", PIM_ABS_DIFF, 2),
     operation("AND", PIM_AND, 2),
+    operation("NOT", PIM_NOT, 1.4),
+    bench::inCopies("multiply by a constant, saturated, 32 bits", 48,
+                    [image = bench::randomImage(CORE_SIGNED_32), result = bench::randomImage(CORE_SIGNED_32)] {
+                        PimArith(image, 3, result, PIM_MUL_CONST | PIM_SATURATE);
+                    }),
 };
 
 // A whole exported call on a small image: at most 1 microsecond.

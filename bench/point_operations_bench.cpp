@@ -19,6 +19,7 @@ const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(
 const bool registered[] = {
     bench::inCopies("clip", 2, [] { PimClip(source, result, PIM_OUT_OF_RANGE, 50, 200, 50, 200); }),
     bench::inCopies("look-up mapping", 13, [] { PimLutMap(source, result, table); }),
+    bench::inCopies("shift to the right", 2, [] { PimShift(source, result, -3); }),
 };
 
 } // namespace

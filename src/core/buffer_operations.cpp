@@ -58,8 +58,9 @@ void bitwise(BufferObject &destination, BufferObject &source, Formula formula)
                        forEachBitWord(to, formula, from);
                    else
                        transform(to, from, [formula]<class D, class S>(S value) {
-                           return static_cast<D>(
-                               formula(static_cast<std::uint32_t>(toPixel<Conversion::Wrap, Bits<S>>(value))));
+                           // In the destination's width: the compiler narrows no complement by itself.
+                           using Own = std::make_unsigned_t<Bits<D>>;
+                           return static_cast<D>(formula(static_cast<Own>(toPixel<Conversion::Wrap, Bits<S>>(value))));
                        });
                });
 }
@@ -84,7 +85,7 @@ void fillBuffer(BufferObject &destination, double value)
 
 void complementBuffer(BufferObject &destination, BufferObject &source)
 {
-    bitwise(destination, source, [](std::uint32_t bits) { return ~bits; });
+    bitwise(destination, source, [](auto bits) { return ~bits; });
 }
 
 void andWithConstant(BufferObject &destination, BufferObject &source, double constant)
@@ -138,7 +139,8 @@ void shift(BufferObject &destination, BufferObject &source, Formula formula)
                [formula](const HostBuffer &to, const HostBuffer &from) {
                    visitPixelType(to.type, [&]<class D> {
                        visitPixelType(from.type, [&]<class S> {
-                           using Narrow = std::conditional_t<std::is_signed_v<S>, std::int32_t, std::uint32_t>;
+                           using Wide = std::conditional_t<std::is_signed_v<S>, std::int32_t, std::uint32_t>;
+                           using Narrow = std::conditional_t<sizeof(S) == 1, S, Wide>;
                            using Integer = std::conditional_t<anyFloat<D, S>, std::int64_t, Narrow>;
                            forEachPixel<D>(
                                to,
@@ -153,12 +155,24 @@ void shift(BufferObject &destination, BufferObject &source, Formula formula)
 
 void shiftLeft(BufferObject &destination, BufferObject &source, std::int32_t bits)
 {
+    // The compiler has no vector shift by a variable below 32 bits, but it multiplies there.
+    if (isNarrow(destination.type()) && isNarrow(source.type()))
+        return multiplyByConstant(destination, source, std::ldexp(1, bits), Saturation::Off);
     shift(destination, source, [bits](auto value) { return bits < 32 ? value << bits : 0; });
 }
 
 void shiftRight(BufferObject &destination, BufferObject &source, std::int32_t bits)
 {
-    shift(destination, source, [bits = std::min(bits, 31)](auto value) { return value >> bits; });
+    // Nor has it one for bytes: times 2^(8 - bits) they fill 16 bits, which are shifted by a constant.
+    const auto factor = static_cast<std::int16_t>(256 >> std::min(bits, 8));
+    shift(destination, source, [factor, bits = std::min(bits, 31)]<class T>(T value) {
+        if constexpr (sizeof(T) == 1) {
+            using Twice = std::conditional_t<std::is_signed_v<T>, std::int16_t, std::uint16_t>;
+            return static_cast<Twice>(value * factor) >> 8;
+        } else {
+            return value >> bits;
+        }
+    });
 }
 
 void addConstant(const HostBuffer &destination, const HostBuffer &source, double constant, Saturation saturation)

@@ -62,8 +62,9 @@ struct Multiply {
         } else if constexpr (storing == Conversion::Wrap) {
             return static_cast<D>(static_cast<std::uint32_t>(a) * static_cast<std::uint32_t>(b));
         } else if constexpr (widest<A, B> == 4) {
-            // Doubles are exact within 32 bits; what lies beyond is clamped anyway.
-            return toPixel<storing, D>(static_cast<double>(a) * static_cast<double>(b));
+            // Doubles are exact within 32 bits; what lies beyond is clamped anyway. There is no fraction: rounding
+            // gives the same as truncation, without branches.
+            return toPixel<Conversion::Nearest, D>(static_cast<double>(a) * static_cast<double>(b));
         } else {
             constexpr bool bothUnsigned = std::is_unsigned_v<A> && std::is_unsigned_v<B>;
             using Wide = std::conditional_t<bothUnsigned, std::uint32_t, std::int32_t>;
