@@ -13,6 +13,10 @@ bool weightedSum(const char *name, std::uint32_t operation)
 const bool registered[] = {
     weightedSum("weighted sum", 0),
     weightedSum("weighted sum, saturated", PIM_SATURATE),
+    bench::inCopies("scale and offset, saturated (100, -700, 64)", 4.4,
+                    [image = bench::randomImage(), result = bench::randomImage()] {
+                        PimArithMultiple(image, 100, -700, 64, 0, result, PIM_SCALE_OFFSET | PIM_SATURATE, PIM_DEFAULT);
+                    }),
 };
 
 } // namespace

@@ -125,30 +125,38 @@ void compute(const HostBuffer &destination, const Ending &ending, PixelType sour
 
 double largestMagnitude(PixelType type) { return std::max(-lowestValue(type), highestValue(type)); }
 
-// (a x weightA + b x weightB) x factor / 2^16 in unsigned 16-bit numbers, the sum being cut at `highest`. The compiler
-// has a vector instruction for the upper half of a product, but none for a shift by a variable; it finds it only when
-// the numbers arrive with 16 bits, so that this function must not be inlined.
+// (a x weightA + b x weightB) x factor / 2^16 in unsigned 16-bit numbers, the sum being cut at `highest`; b is an image
+// or the constant 1. The compiler has a vector instruction for the upper half of a product, but none for a shift by a
+// variable; it finds it only when the numbers arrive with 16 bits, so that this function must not be inlined.
+template <class B>
 [[gnu::noinline]] void averageBytes(const HostBuffer &destination, const HostBuffer &a, std::uint16_t weightA,
-                                    const HostBuffer &b, std::uint16_t weightB, std::uint16_t highest,
-                                    std::uint16_t factor)
+                                    const B &b, std::int32_t weightB, std::uint16_t highest, std::uint16_t factor)
 {
+    // Where a constant is subtracted, a x weightA counts at least as much: sums below 0 become 0.
+    const auto least = static_cast<std::uint16_t>(std::is_same_v<B, double> ? std::max(-weightB, 0) : 0);
     forEachPixel<std::uint8_t>(
         destination,
-        [=](std::uint8_t x, std::uint8_t y) {
-            const std::uint16_t sum = std::min(static_cast<std::uint16_t>(x * weightA + y * weightB), highest);
+        [=, weightB = static_cast<std::uint16_t>(weightB)](std::uint8_t x, std::uint8_t y) {
+            const std::uint16_t product = std::max(static_cast<std::uint16_t>(x * weightA), least);
+            const std::uint16_t sum = std::min(static_cast<std::uint16_t>(product + y * weightB), highest);
             return static_cast<std::uint8_t>(std::uint32_t{sum} * factor >> 16);
         },
-        rowsOf<std::uint8_t>(a), rowsOf<std::uint8_t>(b));
+        rowsOf<std::uint8_t>(a), operandOf<std::uint8_t, std::uint8_t>(b));
 }
 
-void weightedSum(const HostBuffer &destination, const Ending &ending, const HostBuffer &a, double weightA,
-                 const HostBuffer &b, double weightB)
+// b is an image like a, or the constant 1.
+template <class B>
+void weightedSum(const HostBuffer &destination, const Ending &ending, const HostBuffer &a, double weightA, const B &b,
+                 double weightB)
 {
-    const double largest = largestMagnitude(a.type) * (std::fabs(weightA) + std::fabs(weightB));
+    constexpr bool isConstant = std::is_same_v<B, double>;
+    const double highestPixel = largestMagnitude(a.type);
+    const double largest = highestPixel * std::fabs(weightA) + (isConstant ? 1 : highestPixel) * std::fabs(weightB);
     const bool allBytes = destination.type == PixelType::U8 && a.type == PixelType::U8;
-    if (allBytes && weightA >= 0 && weightB >= 0 && largest < 0x1p16 && ending.shift > 0 && ending.shift <= 16) {
+    const bool addsUp = weightA >= 0 && (weightB >= 0 || (isConstant && ending.clamp)); // or sums below 0 become 0
+    if (allBytes && addsUp && largest < 0x1p16 && ending.shift > 0 && ending.shift <= 16) {
         const int highest = ending.clamp ? std::min((256 << ending.shift) - 1, 0xFFFF) : 0xFFFF;
-        return averageBytes(destination, a, static_cast<std::uint16_t>(weightA), b, static_cast<std::uint16_t>(weightB),
+        return averageBytes(destination, a, static_cast<std::uint16_t>(weightA), b, static_cast<std::int32_t>(weightB),
                             static_cast<std::uint16_t>(highest), static_cast<std::uint16_t>(0x10000 >> ending.shift));
     }
     compute(
@@ -199,11 +207,7 @@ void DispatchScaleOffsetImage(const HostBuffer &destination, const HostBuffer &s
     const Tier tier = chooseMultipleTier(destination, sources);
     Ending ending(destination, divisor, saturation);
     ending.towardZero = sumsTowardZero(destination, ending, tier, scale);
-    scale = ending.constant(scale);
-    offset = ending.constant(offset);
-    compute(
-        destination, ending, source.type, largestMagnitude(source.type) * std::fabs(scale) + std::fabs(offset),
-        [](auto x, auto factor, auto summand) { return x * factor + summand; }, source, scale, offset);
+    weightedSum(destination, ending, source, ending.constant(scale), 1.0, ending.constant(offset));
     recordTier(tier);
 }
 

@@ -139,7 +139,7 @@ INSTANTIATE_TEST_SUITE_P(
                 3,
                 scaleOffset<Value>,
                 scaleOffset<double>,
-                {{0, 1, -10, 1}, {0, -3, 1000, 8}, {0, 40000, 1e9, 1}, {0, 1, 5, 0.25}}},
+                {{0, 1, -10, 1}, {0, 100, -700, 64}, {0, -3, 1000, 8}, {0, 40000, 1e9, 1}, {0, 1, 5, 0.25}}},
         Formula{"blend", PIM_BLEND, {0, 2}, 1, blend<Value>, blend<double>, {{0, 1}, {0, 4}, {0, 1048576}, {0, 0.5}}},
         Formula{"difference_times",
                 PIM_DIFFERENCE_TIMES,
