@@ -26,6 +26,14 @@ CoreIdentifier picture()
 const CoreIdentifier histogram = result(PIM_HISTOGRAM_RESULT, 256), extremes = result(PIM_EXTREME_RESULT, 2),
                      statistics = result(PIM_STAT_RESULT, 1), projection = result(PIM_PROJECTION_RESULT, bench::Size);
 
+// A 32-bit image with 65,536 levels.
+CoreIdentifier deepImage()
+{
+    const CoreIdentifier result = bench::randomImage(CORE_UNSIGNED_32);
+    PimShift(result, result, -16);
+    return result;
+}
+
 void stat(std::uint32_t what) { PimStat(image, statistics, what, PIM_ALL_PIXELS, 0, 0); }
 
 const bool registered[] = {
@@ -37,6 +45,10 @@ const bool registered[] = {
                     [] { stat(PIM_STAT_SUM | PIM_STAT_MEAN | PIM_STAT_STANDARD_DEVIATION); }),
     bench::inCopies("projection on columns", 3, [] { PimProject(image, projection, PIM_COLUMNS); }),
     bench::inCopies("projection on rows", 3, [] { PimProject(image, projection, PIM_ROWS); }),
+    bench::inCopies("histogram equalisation, 32-bit image with 65,536 levels", 115,
+                    [source = deepImage(), result = bench::randomImage(CORE_UNSIGNED_32)] {
+                        PimHistogramEqualize(source, result, PIM_EQUALIZE_UNIFORM, 0, 0, 4294967295);
+                    }),
 };
 
 } // namespace

@@ -18,7 +18,7 @@ namespace {
 
 std::uint32_t levelOf(double value) { return toPixel<Conversion::Clamp, std::uint32_t>(value); }
 
-// A grey level that occurs, and how often.
+// A grey level, and how many pixels have it.
 struct Occurrence {
     std::uint32_t level, count;
 };
@@ -85,93 +85,92 @@ private:
     std::uint64_t total_ = 0, sum_ = 0, cutOff_ = 0; // pixels from the first level to the last, and to the current one
 };
 
-// How pixels become levels: floats are cut to the range, signed integers keep their bits.
-Conversion levelConversion(const BufferObject &image)
+// A band as grey levels: signed pixels hold them as unsigned ones do, bit for bit.
+BufferObject levelsOf(const BufferObject &image, std::int32_t band)
 {
-    return isFloat(image.type()) ? Conversion::Clamp : Conversion::Wrap;
+    HostBuffer levels = image.band(band);
+    levels.type = unsignedOf(levels.type);
+    return BufferObject(levels);
 }
 
-// The levels of a band: its pixels without their sign or fraction. Those of 32 bits or floats are sorted, since there
-// may be more of them than any table has entries.
+// The levels of a band of 8 or 16 bits.
 Histogram histogramOf(BufferObject &band)
 {
+    BufferObject counts(hostSystem(), 1, 1 << depthOf(band.type()), 1, PixelType::U32, PIM_HISTOGRAM_RESULT);
+    HistogramOverPieces(counts, band);
+    const std::uint32_t *const entries = rowsOf<std::uint32_t>(counts.band(0)).row(0);
     Histogram result;
-    if (depthOf(band.type()) < 32) {
-        BufferObject counts(hostSystem(), 1, 1 << depthOf(band.type()), 1, PixelType::U32, PIM_HISTOGRAM_RESULT);
-        HistogramOverPieces(counts, band);
-        const std::uint32_t *const entries = rowsOf<std::uint32_t>(counts.band(0)).row(0);
-        for (std::uint32_t level = 0; level < static_cast<std::uint32_t>(counts.sizeX()); ++level)
-            if (entries[level] != 0)
-                result.push_back({level, entries[level]});
-        return result;
-    }
-    BufferObject levels(hostSystem(), 1, band.sizeX(), band.sizeY(), PixelType::U32);
-    copyBuffer(levels, band, levelConversion(band));
-    std::vector<std::uint32_t> sorted;
-    sorted.reserve(static_cast<std::size_t>(levels.sizeX()) * static_cast<std::size_t>(levels.sizeY()));
-    for (std::int32_t y = 0; y < levels.sizeY(); ++y) {
-        const std::uint32_t *const row = rowsOf<std::uint32_t>(levels.band(0)).row(y);
-        sorted.insert(sorted.end(), row, row + levels.sizeX());
-    }
-    std::ranges::sort(sorted);
-    for (const std::uint32_t level : sorted)
-        if (!result.empty() && result.back().level == level)
-            ++result.back().count;
-        else
-            result.push_back({level, 1});
+    for (std::uint32_t level = 0; level < static_cast<std::uint32_t>(counts.sizeX()); ++level)
+        if (entries[level] != 0)
+            result.push_back({level, entries[level]});
     return result;
 }
 
-// What becomes of the pixels of one band: a table with an entry for each level or, for 32-bit images, the levels that
-// occur with what each becomes.
-struct Replacement {
-    std::unique_ptr<BufferObject> table;
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> levels;
-};
-
-Replacement findReplacement(BufferObject &band, Equalization wanted, const BufferObject &destination)
+// The levels of a band of 32 bits. Each pixel becomes the place of its level in the histogram.
+Histogram replaceByPlaces(const HostBuffer &band)
 {
-    const Histogram histogram = histogramOf(band);
+    const auto rows = rowsOf<std::uint32_t>(band);
+    const auto forEachLevel = [rows, sizeX = band.sizeX, sizeY = band.sizeY](auto visitor) {
+        for (std::int32_t y = 0; y < sizeY; ++y)
+            for (std::int32_t x = 0; x < sizeX; ++x)
+                visitor(rows.row(y)[x]);
+    };
+    const auto sizeX = static_cast<std::size_t>(band.sizeX), pixels = sizeX * static_cast<std::size_t>(band.sizeY);
+    const auto highest = static_cast<std::uint32_t>(rangeOf(band).highest);
+    Histogram result;
+    if (highest < pixels) { // a histogram of all levels takes no more memory than the sort: each level is its place
+        for (std::size_t level = 0; level <= highest; ++level)
+            result.push_back({static_cast<std::uint32_t>(level), 0});
+        forEachLevel([&](std::uint32_t level) { ++result[level].count; });
+        return result;
+    }
+    // Each number holds a level and, in its lower half, the pixel that has it. There are fewer pixels than levels here.
+    std::vector<std::uint64_t> sorted;
+    sorted.reserve(pixels);
+    forEachLevel([&](std::uint32_t level) { sorted.push_back(std::uint64_t{level} << 32 | sorted.size()); });
+    std::ranges::sort(sorted);
+    result.reserve(pixels);
+    for (const std::uint64_t each : sorted) {
+        const auto level = static_cast<std::uint32_t>(each >> 32), pixel = static_cast<std::uint32_t>(each);
+        if (result.empty() || result.back().level != level)
+            result.push_back({level, 0});
+        ++result.back().count;
+        rows.row(static_cast<std::int32_t>(pixel / sizeX))[pixel % sizeX] =
+            static_cast<std::uint32_t>(result.size() - 1);
+    }
+    return result;
+}
+
+// What becomes of a band: an entry for each level or, for images of 32 bits, the pixels themselves.
+std::unique_ptr<BufferObject> findReplacement(BufferObject &band, Equalization wanted, const BufferObject &destination)
+{
     const bool isTable = (destination.kind & LookUpTableKind) != 0, deep = depthOf(band.type()) == 32;
-    const double highest = highestValue(deep ? PixelType::U32 : unsignedOf(band.type()));
+    std::unique_ptr<BufferObject> result;
+    if (deep) {
+        result = std::make_unique<BufferObject>(hostSystem(), 1, band.sizeX(), band.sizeY(), PixelType::U32);
+        copyBuffer(*result, band, Conversion::Clamp);
+    }
+    const Histogram histogram = deep ? replaceByPlaces(result->band(0)) : histogramOf(band);
+    const double highest = highestValue(deep ? PixelType::U32 : band.type());
     if (wanted.type == PIM_EQUALIZE_EXPONENTIAL || wanted.type == PIM_EQUALIZE_RAYLEIGH)
         wanted.max = highest;
     Remapping becomes(wanted, histogram, levelOf(isTable ? std::ldexp(1, depthOf(destination.type())) - 1 : highest));
-    Replacement result;
     if (deep && !isTable) {
-        for (const Occurrence &occurrence : histogram)
-            result.levels.emplace_back(occurrence.level, becomes(occurrence.level));
+        std::vector<std::uint32_t> levels;
+        levels.reserve(histogram.size());
+        for (const auto [level, count] : histogram)
+            levels.push_back(count != 0 ? becomes(level) : 0);
+        forEachPixel<std::uint32_t>(
+            result->band(0), [entries = levels.data()](std::uint32_t place) { return entries[place]; },
+            rowsOf<std::uint32_t>(result->band(0)));
         return result;
     }
     const std::int32_t levels = deep ? destination.sizeX() : 1 << depthOf(band.type());
     const std::int32_t entries = isTable ? std::min(levels, destination.sizeX()) : levels;
-    // Signed pixels hold levels as unsigned ones do, bit for bit.
-    result.table = makeTemporary(hostSystem(), 1, entries, 1, unpackedOf(destination.type()));
-    visitPixelBits(result.table->type(), [&]<class T> {
-        T *const entry = rowsOf<T>(result.table->band(0)).row(0);
-        for (std::int32_t level = 0; level < entries; ++level)
-            entry[level] = toPixel<Conversion::Clamp, T>(becomes(static_cast<std::uint32_t>(level)));
-    });
+    result = std::make_unique<BufferObject>(hostSystem(), 1, entries, 1, PixelType::U32);
+    for (std::int32_t level = 0; level < entries; ++level)
+        rowsOf<std::uint32_t>(result->band(0)).row(0)[level] = becomes(static_cast<std::uint32_t>(level));
     return result;
-}
-
-void replaceLevels(BufferObject &destination, BufferObject &source, const Replacement &replacement)
-{
-    BufferObject *const buffers[] = {&destination, &source};
-    PieceIterator pieces({{Shown::Unpacked, Shown::Own}}, buffers);
-    const WorkPiece row = makeWorkPiece(destination.system(), source.sizeX(), 1, PixelType::U32);
-    for (; pieces.next(); pieces.store(Conversion::Wrap))
-        for (std::int32_t y = 0; y < pieces[0].sizeY; ++y) {
-            HostBuffer to = pieces[0].part(0, y, pieces[0].sizeX, 1);
-            to.type = unsignedOf(to.type);
-            copyPixels(row.piece, pieces[1].part(0, y, to.sizeX, 1), levelConversion(source));
-            std::uint32_t *const levels = rowsOf<std::uint32_t>(row.piece).row(0);
-            for (std::int32_t x = 0; x < to.sizeX; ++x)
-                levels[x] = std::ranges::lower_bound(replacement.levels, levels[x], {},
-                                                     &std::pair<std::uint32_t, std::uint32_t>::first)
-                                ->second;
-            copyPixels(to, row.piece, Conversion::Clamp);
-        }
 }
 
 } // namespace
@@ -182,27 +181,27 @@ void EqualizeHistogram(BufferObject &destination, BufferObject &source, const Eq
     const std::int32_t bands = oneForAll ? destination.bands() : std::min(source.bands(), destination.bands());
 
     // All replacements come before the first pixel.
-    std::vector<Replacement> replacements;
+    std::vector<std::unique_ptr<BufferObject>> replacements;
     for (std::int32_t band = 0; band < (oneForAll ? 1 : bands); ++band) {
-        BufferObject from(source, band);
+        BufferObject from = levelsOf(source, band);
         replacements.push_back(findReplacement(from, wanted, destination));
     }
-    // Several bands from one need a copy, since that one may be among them.
+    // Only pixels of 8 and 16 bits are looked up. Several bands from one need a copy, since that one may be among them.
+    const bool lookedUp = depthOf(source.type()) < 32 && (destination.kind & LookUpTableKind) == 0;
     std::unique_ptr<BufferObject> copy;
-    if (oneForAll && bands > 1) {
+    if (lookedUp && oneForAll && bands > 1) {
         copy = makeTemporary(source.system(), 1, source.sizeX(), source.sizeY(), source.type());
         copyBuffer(*copy, source);
     }
     const MemoryKeeper keeper; // what the first band needs is there for the others
     for (std::int32_t band = 0; band < bands; ++band) {
-        const Replacement &replacement = replacements[oneForAll ? 0 : static_cast<std::size_t>(band)];
-        BufferObject to(destination, band), from(copy ? *copy : source, oneForAll ? 0 : band);
-        if ((destination.kind & LookUpTableKind) != 0)
-            copyPixels(destination.band(band), replacement.table->band(0));
-        else if (replacement.table != nullptr)
-            mapThroughTable(to, from, *replacement.table);
+        const std::int32_t sourceBand = oneForAll ? 0 : band;
+        BufferObject &replacement = *replacements[static_cast<std::size_t>(sourceBand)];
+        BufferObject to = levelsOf(destination, band), from = levelsOf(copy ? *copy : source, sourceBand);
+        if (lookedUp)
+            mapThroughTable(to, from, replacement);
         else
-            replaceLevels(to, from, replacement);
+            copyPixels(to.band(0), replacement.band(0), Conversion::Clamp);
     }
     destination.markModified();
 }

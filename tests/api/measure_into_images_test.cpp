@@ -321,6 +321,24 @@ TEST(Equalization, ReachesTheHighestLevels)
     EXPECT_EQ(negative.pixels(), (std::vector<Value>{-1, 2147483647}));
 }
 
+// 32-bit images with few levels go another way than those with many.
+TEST(Equalization, OfDeepImagesGivesWhatNarrowOnesGet)
+{
+    std::mt19937 random(1);
+    for (const std::uint32_t levels : {100u, 60000u})
+        for (const std::uint32_t type : {CORE_UNSIGNED_32, CORE_SIGNED_32, CORE_FLOAT_32}) {
+            Picture picture{9, 20, std::vector<Value>(180)};
+            for (Value &pixel : picture.pixels)
+                pixel = random() % levels;
+            const Image narrow(CORE_UNSIGNED_16, 9, 20), deep(type, 9, 20);
+            for (const Image *const image : {&narrow, &deep}) {
+                image->put(picture);
+                PimHistogramEqualize(*image, *image, PIM_EQUALIZE_UNIFORM, 0, 10, 50000);
+            }
+            EXPECT_EQ(deep.pixels(), narrow.pixels()) << test::nameOf(type) << ", " << levels << " levels";
+        }
+}
+
 TEST(Equalization, ThatFindsNoMemoryLeavesAllBands)
 {
     for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_32}) {
