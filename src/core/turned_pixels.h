@@ -30,7 +30,8 @@ void turnBlock(PixelRows<T> to, PixelRows<T> from, std::int32_t x, std::int32_t 
 template <class T>
 void turn(const HostBuffer &to, const HostBuffer &from)
 {
-    constexpr std::int32_t block = 16 / sizeof(T);
+    // Of doubles 4 x 4: in blocks as small as one vector they take longer.
+    constexpr std::int32_t block = std::max<std::int32_t>(16 / sizeof(T), 4);
     const PixelRows<T> toRows = rowsOf<T>(to), fromRows = rowsOf<T>(from);
     const std::int32_t sizeX = from.sizeX, sizeY = from.sizeY;
     const auto turnAt = [=](std::int32_t x, std::int32_t y) {
