@@ -1,139 +1,181 @@
 // Scaling of images.
 #include "core/resize.h"
 
-#include "core/cubic_weight.h"
-#include "core/pixel_copy.h"
-#include "core/pixel_loop.h"
 #include "core/readable_source.h"
-
-#include <span>
+#include "core/resize_axis.h"
+#include "core/turned_pixels.h"
+#include "core/work_array.h"
 
 namespace pelx {
 
 namespace {
 
-// A position without the rounding errors of the division that it comes from: pixels that meet, meet exactly.
-double exactly(double position)
+// The result is made in blocks of so many rows. A row of sums takes so many bytes: two blocks stay in the cache.
+constexpr std::int32_t BlockRows = 32, BlockRowBytes = 4096;
+
+// Numbers side by side, row after row, in memory that holds others before and after.
+template <class T>
+HostBuffer blockIn(std::byte *memory, std::int32_t sizeX, std::int32_t sizeY, PixelType type = PixelType::U8)
 {
-    constexpr double unit = 1 << 30;
-    return std::nearbyint(position * unit) / unit;
+    HostBuffer block;
+    block.address = memory;
+    block.pitchBytes = std::ptrdiff_t{sizeX} * static_cast<std::ptrdiff_t>(sizeof(T));
+    block.sizeX = sizeX;
+    block.sizeY = sizeY;
+    block.type = type;
+    return block;
 }
 
-struct Share {
-    std::int32_t pixel;
-    double weight;
-};
-
-// Which source pixels make each pixel of the result, and with what weight, along one axis.
-class Axis {
-public:
-    Axis(std::int32_t sourceSize, std::int32_t room, double scale, Interpolation interpolation);
-
-    std::int32_t size() const { return static_cast<std::int32_t>(ends_.size()); } // of the result
-    std::span<const Share> shares() const { return shares_; }                     // of all pixels, in their order
-    std::span<const Share> shares(std::int32_t x) const
-    {
-        const auto index = static_cast<std::size_t>(x);
-        const std::size_t first = x > 0 ? ends_[index - 1] : 0;
-        return shares().subspan(first, ends_[index] - first);
-    }
-    double totalWeight(std::int32_t x) const { return totals_[static_cast<std::size_t>(x)]; }
-
-private:
-    void addShares(std::int32_t x, double scale, Interpolation interpolation);
-
-    // A position beside the source counts for its outermost pixel.
-    void add(double position, double weight)
-    {
-        if (weight != 0) // 0 times infinity is no number
-            shares_.push_back(
-                {std::clamp(toPixel<Conversion::Clamp, std::int32_t>(position), 0, sourceSize_ - 1), weight});
-    }
-
-    std::int32_t sourceSize_;
-    std::vector<Share> shares_;
-    std::vector<std::size_t> ends_; // of each pixel's shares
-    std::vector<double> totals_;
-};
-
-Axis::Axis(std::int32_t sourceSize, std::int32_t room, double scale, Interpolation interpolation)
-    : sourceSize_(sourceSize)
+// Adds up rows of the source for a row of the result.
+template <class Sum>
+void addRows(Sum *sums, const HostBuffer &source, std::span<const Share> shares)
 {
-    if (interpolation == Interpolation::Best)
-        interpolation = scale < 1 ? Interpolation::Average : Interpolation::Bicubic;
-    // The result has the pixels whose centres lie in the scaled source.
-    const double scaledSize = std::ceil(exactly(sourceSize * scale) - 0.5);
-    const std::int32_t size = std::clamp(toPixel<Conversion::Clamp, std::int32_t>(scaledSize), 1, room);
-    for (std::int32_t x = 0; x < size; ++x) {
-        addShares(x, scale, interpolation);
-        ends_.push_back(shares_.size());
-        double total = 0;
-        for (const Share &share : shares(x))
-            total += share.weight;
-        totals_.push_back(total);
-    }
-}
-
-void Axis::addShares(std::int32_t x, double scale, Interpolation interpolation)
-{
-    // Where the pixel's centre falls in the source, whose pixel i has its centre at i.
-    const double centre = exactly((x + 0.5) / scale) - 0.5, left = std::floor(centre);
-    switch (interpolation) {
-    case Interpolation::Bilinear:
-        add(left, left + 1 - centre);
-        add(left + 1, centre - left);
-        break;
-    case Interpolation::Bicubic:
-        for (int i = -1; i <= 2; ++i)
-            add(left + i, cubicWeight(std::fabs(left + i - centre)));
-        break;
-    case Interpolation::Average: {
-        const double from = exactly(x / scale), to = std::min<double>(exactly((x + 1) / scale), sourceSize_);
-        for (double pixel = std::floor(from); pixel < to; ++pixel)
-            add(pixel, std::min(pixel + 1, to) - std::max(pixel, from));
-        break;
-    }
-    default: add(std::floor(centre + 0.5), 1);
-    }
-}
-
-// A row of the result, of the source's type, from the nearest pixels of one of its rows.
-void pickPixels(const HostBuffer &result, const HostBuffer &source, std::int32_t y, std::span<const Share> nearest)
-{
-    visitPixelType(source.type, [&]<class T> {
-        const T *const from = rowsOf<T>(source).row(y);
-        T *to = rowsOf<T>(result).row(0);
-#pragma GCC unroll 8 // twice as fast
-        for (const Share &share : nearest)
-            *to++ = from[share.pixel];
-    });
-}
-
-// The weighted sum of some rows of the source. It starts at the zero that changes no number, not even -0.
-void addRows(std::span<double> sums, const HostBuffer &source, std::span<const Share> rows)
-{
-    std::ranges::fill(sums, -0.0);
     visitPixelType(source.type, [&]<class S> {
-        for (const Share &share : rows) {
-            const S *const row = rowsOf<S>(source).row(share.pixel);
-            for (std::size_t x = 0; x < sums.size(); ++x)
-                sums[x] += share.weight * static_cast<double>(row[x]);
+        if constexpr (sizeof(S) < sizeof(Sum)) {
+            const auto add = [=, rows = rowsOf<S>(source), width = source.sizeX](auto before, const Share &share) {
+                const S *const row = rows.row(share.pixel);
+                const auto weight = static_cast<Sum>(share.weight);
+#pragma GCC ivdep
+                for (std::int32_t x = 0; x < width; ++x)
+                    sums[x] = static_cast<Sum>(before[x] + weight * static_cast<Sum>(row[x]));
+            };
+            add(Constant<Sum>{-Sum{}}.row(0), shares.front()); // the zero that changes no number, not even -0
+            for (const Share &share : shares.subspan(1))
+                add(sums, share);
         }
     });
 }
 
-// A row of the result from that sum. The division comes last, so that the average of whole numbers is exact.
-void addColumns(const HostBuffer &result, std::span<const double> sums, const Axis &columns, double totalOfRows)
+// Adds up columns of those sums for a run of columns of the result, and divides by the weights of rows and columns.
+// Both blocks are turned, so that the sums of a column lie side by side: its weight is a constant, whatever the scale.
+template <class Sum>
+void addColumns(PixelRows<Sum> results, PixelRows<Sum> sums, std::int32_t firstSum, const Axis &columns, PixelRun run,
+                const std::array<double, BlockRows> &divisors)
 {
-    visitPixelType(result.type, [&]<class D> {
-        D *const to = rowsOf<D>(result).row(0);
-        for (std::int32_t x = 0; x < result.sizeX; ++x) {
-            double sum = -0.0;
-            for (const Share &share : columns.shares(x))
-                sum += share.weight * sums[static_cast<std::size_t>(share.pixel)];
-            to[x] = toPixel<Conversion::Nearest, D>(sum / (columns.totalWeight(x) * totalOfRows));
+    // As wide as the processor has them: with wider ones it takes up to three times as long, with arrays half as long
+    // again.
+    typedef Sum Vector __attribute__((vector_size(__BIGGEST_ALIGNMENT__)));
+    constexpr std::size_t lanes = sizeof(Vector) / sizeof(Sum), vectors = BlockRows / lanes;
+    const auto divides = [](double divisor) { return static_cast<Sum>(divisor) != 1; };
+    const bool rowsDivide = std::ranges::any_of(divisors, divides);
+    for (std::int32_t x = 0; x < run.size; ++x) {
+        Vector total[vectors];
+        std::ranges::fill(total, -Vector{});
+        for (const Share &share : columns.shares(run.first + x)) {
+            const Sum *const column = sums.row(share.pixel - firstSum);
+            const auto weight = static_cast<Sum>(share.weight);
+#pragma GCC unroll 16 // keeps the totals in registers
+            for (std::size_t k = 0; k < vectors; ++k) {
+                Vector next;
+                std::memcpy(&next, column + k * lanes, sizeof(next));
+                total[k] += weight * next;
+            }
+        }
+        Sum *const result = results.row(x);
+#pragma GCC unroll 16
+        for (std::size_t k = 0; k < vectors; ++k)
+            std::memcpy(result + k * lanes, &total[k], sizeof(Vector));
+        // The division comes last, so that the average of whole numbers is exact.
+        if (const double divisor = columns.divisor(run.first + x); rowsDivide || divides(divisor))
+            for (std::size_t k = 0; k < BlockRows; ++k)
+                result[k] /= static_cast<Sum>(divisor * divisors[k]);
+    }
+}
+
+// A sum as a pixel.
+template <class D, class Sum>
+D rounded(Sum sum)
+{
+    if constexpr (std::is_same_v<Sum, double>) {
+        return toPixel<Conversion::Nearest, D>(sum);
+    } else if constexpr (std::is_same_v<Sum, float>) {
+        // Beside this number no bits are left for fractions, and such sums lie far below it.
+        constexpr float wholeNumbers = 3 << 22;
+        return toPixel<Conversion::Clamp, D>(static_cast<std::int32_t>(sum + wholeNumbers - wholeNumbers));
+    } else {
+        // 8 bits are a fraction. A half goes to the even number, as in floats.
+        return toPixel<Conversion::Clamp, D>(static_cast<Sum>(static_cast<Sum>(sum + 127 + (sum >> 8 & 1)) >> 8));
+    }
+}
+
+// Rounds turned sums and copies them home. Their own memory takes the pixels that stand upright again: turned straight
+// into a large image they would take longer, since few of its rows fit the cache at once.
+template <class Sum>
+void store(const HostBuffer &to, const HostBuffer &sums, std::byte *other)
+{
+    const PixelType type = unpackedOf(to.type);
+    visitPixelType(type, [&]<class D> {
+        if constexpr (sizeof(D) < 4 || sizeof(Sum) == 8) {
+            const HostBuffer turned = blockIn<D>(other, BlockRows, to.sizeX);
+            forEachPixel<D>(turned, rounded<D, Sum>, rowsOf<Sum>(sums));
+            const HostBuffer pixels = blockIn<D>(sums.address, to.sizeX, BlockRows, type);
+            turn<D>(pixels, turned);
+            copyPixels(to, pixels.part(0, 0, to.sizeX, to.sizeY));
         }
     });
+}
+
+// Makes each pixel of the result from several of the source, with sums of one type.
+template <class Sum>
+void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
+{
+    // A block has at most that many columns, and those of the source that it needs are hardly more.
+    constexpr std::int64_t most = BlockRowBytes / sizeof(Sum);
+    const auto step = static_cast<std::int32_t>(std::clamp<std::int64_t>(most * columns.size() / from.sizeX, 1, most));
+    const auto runAt = [&](std::int32_t x) { return PixelRun{x, std::min(step, columns.size() - x)}; };
+    std::int32_t widest = runAt(0).size;
+    for (std::int32_t x = 0; x < columns.size(); x += step)
+        widest = std::max(widest, columns.sourceOf(runAt(x)).size);
+
+    // Each stage goes from one half of the memory into the other.
+    const std::size_t half = static_cast<std::size_t>(widest) * BlockRows * sizeof(Sum);
+    const std::shared_ptr<std::byte> memory = allocatePixels(2 * half);
+    std::byte *const one = memory.get(), *const other = one + half;
+    for (std::int32_t y = 0; y < rows.size(); y += BlockRows) {
+        const std::int32_t height = std::min(BlockRows, rows.size() - y);
+        std::array<double, BlockRows> divisors;
+        divisors.fill(1);
+        for (std::int32_t row = 0; row < height; ++row)
+            divisors[static_cast<std::size_t>(row)] = rows.divisor(y + row);
+        for (std::int32_t x = 0; x < columns.size(); x += step) {
+            const PixelRun run = runAt(x), source = columns.sourceOf(run);
+            const HostBuffer sums = blockIn<Sum>(one, source.size, BlockRows);
+            for (std::int32_t row = 0; row < height; ++row)
+                addRows(rowsOf<Sum>(sums).row(row), from.part(source.first, 0, source.size, from.sizeY),
+                        rows.shares(y + row));
+            // Beyond the last row lies what another stage left, which may be no numbers.
+            std::fill(rowsOf<Sum>(sums).row(height), rowsOf<Sum>(sums).row(BlockRows), Sum{});
+            const HostBuffer turned = blockIn<Sum>(other, BlockRows, source.size);
+            turn<Sum>(turned, sums);
+            const HostBuffer results = blockIn<Sum>(one, BlockRows, run.size);
+            addColumns(rowsOf<Sum>(results), rowsOf<Sum>(turned), source.first, columns, run, divisors);
+            store<Sum>(to.part(x, y, run.size, height), results, other);
+        }
+    }
+}
+
+// Makes each pixel of the result from the nearest one.
+void pickPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
+{
+    // Without their weights the positions fit the cache.
+    WorkArray<std::int32_t> memory(columns.size());
+    const std::span nearest(memory.data(), static_cast<std::size_t>(columns.size()));
+    std::ranges::transform(columns.shares({0, columns.size()}), nearest.begin(), &Share::pixel);
+    const WorkPiece row = makeWorkPiece(*to.system, columns.size(), 1, from.type);
+    const Conversion conversion = isBinary(to.type) ? Conversion::Wrap : Conversion::Nearest;
+    for (std::int32_t y = 0, picked = -1; y < rows.size(); ++y) {
+        if (const std::int32_t next = rows.shares(y).front().pixel; next != picked) {
+            visitPixelBits(from.type, [&]<class T> {
+                const T *const pixels = rowsOf<T>(from).row(next);
+                T *result = rowsOf<T>(row.piece).row(0);
+#pragma GCC unroll 8 // twice as fast
+                for (const std::int32_t pixel : nearest)
+                    *result++ = pixels[pixel];
+            });
+            picked = next;
+        }
+        copyPixels(to.part(0, y, columns.size(), 1), row.piece, conversion);
+    }
 }
 
 } // namespace
@@ -141,26 +183,31 @@ void addColumns(const HostBuffer &result, std::span<const double> sums, const Ax
 void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX, double scaleY,
                   Interpolation interpolation, bool clearOutside)
 {
-    const Axis columns(source.sizeX(), destination.sizeX(), scaleX, interpolation);
-    const Axis rows(source.sizeY(), destination.sizeY(), scaleY, interpolation);
+    Axis columns(source.sizeX(), destination.sizeX(), scaleX, interpolation);
+    Axis rows(source.sizeY(), destination.sizeY(), scaleY, interpolation);
     const ReadableSource from(source, destination, unpackedOf(source.type()), ReadableSource::Reach::WholeImage);
-    const bool nearest = interpolation == Interpolation::Nearest;
-    const WorkPiece row = makeWorkPiece(destination.system(), columns.size(), 1,
-                                        unpackedOf(nearest ? source.type() : destination.type()));
-    const Conversion conversion = isBinary(destination.type()) ? Conversion::Wrap : Conversion::Nearest;
-    std::vector<double> sums(static_cast<std::size_t>(source.sizeX()));
 
+    // Floats do for narrow pixels, but in long sums of 16 bits they lose whole numbers.
+    const bool narrow = isNarrow(source.type()) && isNarrow(destination.type());
+    const bool shortSums = depthOf(source.type()) == 8 || std::min(scaleX, scaleY) >= 1.0 / 64;
+    auto *scale = narrow && shortSums ? mixPixels<float> : mixPixels<double>;
+    if (interpolation == Interpolation::Nearest) {
+        scale = pickPixels;
+    } else if (const double unit = columns.unit();
+               narrow && source.type() == PixelType::U8 && unit * rows.unit() >= 1.0 / 256) {
+        // With 8 bits for the fraction all weights and their products are whole numbers.
+        columns.multiplyWeights(1 / unit);
+        rows.multiplyWeights(256 * unit);
+        scale = mixPixels<std::uint16_t>;
+    }
+
+    const MemoryKeeper keeper; // what one band needs is there for the others
     for (std::int32_t band = 0; band < CommonArea{&destination, &source}.bands; ++band) {
-        if (clearOutside)
-            fillPixels(destination.band(band), 0);
-        for (std::int32_t y = 0; y < rows.size(); ++y) {
-            if (nearest) {
-                pickPixels(row.piece, from.band(band), rows.shares(y).front().pixel, columns.shares());
-            } else {
-                addRows(sums, from.band(band), rows.shares(y));
-                addColumns(row.piece, sums, columns, rows.totalWeight(y));
-            }
-            copyPixels(destination.band(band).part(0, y, columns.size(), 1), row.piece, conversion);
+        const HostBuffer &to = destination.band(band);
+        scale(to, from.band(band), columns, rows);
+        if (clearOutside) {
+            fillPixels(to.part(columns.size(), 0, to.sizeX - columns.size(), to.sizeY), 0);
+            fillPixels(to.part(0, rows.size(), columns.size(), to.sizeY - rows.size()), 0);
         }
     }
     destination.markModified();

@@ -202,6 +202,46 @@ TEST(Scaling, WorksInPlaceAndBandByBand)
     EXPECT_EQ(std::vector(result, result + 8), (std::vector<std::uint8_t>{1, 1, 2, 2, 50, 50, 60, 60}));
 }
 
+// Sums of narrow pixels are made in types that suit them, those of floats in doubles.
+TEST(Scaling, GivesNarrowPixelsWhatTheirFloatCopyGives)
+{
+    const struct {
+        double scale;
+        std::uint32_t mode;
+        int most; // by which a pixel may differ: at uneven scales a half may fall to either side
+    } cases[] = {{0.5, PIM_AVERAGE, 0}, {0.5, PIM_BILINEAR, 0},    {2, PIM_BILINEAR, 0},   {0.3, PIM_AVERAGE, 1},
+                 {0.7, PIM_AVERAGE, 1}, {1 / 3.0, PIM_AVERAGE, 1}, {0.7, PIM_BILINEAR, 1}, {1.7, PIM_BILINEAR, 1},
+                 {3, PIM_BILINEAR, 1},  {0.5, PIM_BICUBIC, 1},     {1.7, PIM_BICUBIC, 1},  {2, PIM_BICUBIC, 1}};
+    std::mt19937 random(25);
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_SIGNED_16}) {
+        const test::Image source(type, 1100, 45), copy(CORE_FLOAT_32, 1100, 45); // several blocks, and parts of some
+        source.putNoise(random);
+        copy.put(source.get());
+        for (const auto &c : cases) {
+            SCOPED_TRACE(std::string(test::nameOf(type)) + ", scale " + std::to_string(c.scale) + ", mode " +
+                         std::to_string(c.mode));
+            const auto width = static_cast<int>(1100 * c.scale), height = static_cast<int>(45 * c.scale);
+            const test::Image result(type, width, height), expected(type, width, height);
+            PimResize(source, result, c.scale, c.scale, c.mode);
+            PimResize(copy, expected, c.scale, c.scale, c.mode);
+            const std::vector<Value> pixels = result.pixels(), right = expected.pixels();
+            std::size_t others = 0;
+            for (std::size_t i = 0; i < pixels.size(); ++i) {
+                ASSERT_LE(std::fabs(pixels[i] - right[i]), c.most) << "pixel " << i;
+                others += pixels[i] != right[i];
+            }
+            EXPECT_LE(others, pixels.size() / 50);
+        }
+    }
+}
+
+TEST(Scaling, KeepsWholeNumbersInLongSums)
+{
+    const test::Image line(CORE_UNSIGNED_16, 8000, 1, std::vector<Value>(8000, 65533)), result(CORE_UNSIGNED_16, 1, 1);
+    PimResize(line, result, 1 / 8000.0, 1, PIM_AVERAGE);
+    EXPECT_EQ(result.pixels(), std::vector<Value>{65533});
+}
+
 // --- Errors ---
 
 TEST(PointOperations, SayWhatIsWrongAndLeaveTheDestination)
