@@ -13,17 +13,11 @@ namespace {
 // The result is made in blocks of so many rows. A row of sums takes so many bytes: two blocks stay in the cache.
 constexpr std::int32_t BlockRows = 32, BlockRowBytes = 4096;
 
-// Numbers side by side, row after row, in memory that holds others before and after.
+// Numbers in memory that holds others before and after.
 template <class T>
-HostBuffer blockIn(std::byte *memory, std::int32_t sizeX, std::int32_t sizeY, PixelType type = PixelType::U8)
+HostBuffer blockIn(std::byte *memory, std::int32_t sizeX, std::int32_t sizeY)
 {
-    HostBuffer block;
-    block.address = memory;
-    block.pitchBytes = std::ptrdiff_t{sizeX} * static_cast<std::ptrdiff_t>(sizeof(T));
-    block.sizeX = sizeX;
-    block.sizeY = sizeY;
-    block.type = type;
-    return block;
+    return pieceOver(reinterpret_cast<T *>(memory), sizeX, sizeY);
 }
 
 // Adds up rows of the source for a row of the result.
@@ -103,12 +97,11 @@ D rounded(Sum sum)
 template <class Sum>
 void store(const HostBuffer &to, const HostBuffer &sums, std::byte *other)
 {
-    const PixelType type = unpackedOf(to.type);
-    visitPixelType(type, [&]<class D> {
+    visitPixelType(unpackedOf(to.type), [&]<class D> {
         if constexpr (sizeof(D) < 4 || sizeof(Sum) == 8) {
             const HostBuffer turned = blockIn<D>(other, BlockRows, to.sizeX);
             forEachPixel<D>(turned, rounded<D, Sum>, rowsOf<Sum>(sums));
-            const HostBuffer pixels = blockIn<D>(sums.address, to.sizeX, BlockRows, type);
+            const HostBuffer pixels = blockIn<D>(sums.address, to.sizeX, BlockRows);
             turn<D>(pixels, turned);
             copyPixels(to, pixels.part(0, 0, to.sizeX, to.sizeY));
         }
