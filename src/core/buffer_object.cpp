@@ -42,7 +42,7 @@ void giveBack(Block *block)
 }
 
 // The smallest kept block that is large enough: that leaves the larger ones for the requests that need them.
-Block *takeKept(std::size_t bytes)
+Block *takeKept(std::size_t bytes, Contents contents)
 {
     Block **best = nullptr;
     for (Block **link = &kept; *link != nullptr; link = &(*link)->next)
@@ -52,16 +52,18 @@ Block *takeKept(std::size_t bytes)
         return nullptr;
     Block *const block = *best;
     *best = block->next;
-    std::memset(block + 1, 0, bytes);
+    if (contents == Contents::Zeros)
+        std::memset(block + 1, 0, bytes);
     return block;
 }
 
 // calloc gives large blocks as fresh pages, which are zero without being touched.
-Block *takeNew(std::size_t bytes)
+Block *takeNew(std::size_t bytes, Contents contents)
 {
     if (test::allocationMustFail() || bytes > PTRDIFF_MAX - sizeof(Block))
         throw std::bad_alloc();
-    auto *const block = static_cast<Block *>(std::calloc(1, sizeof(Block) + bytes));
+    const std::size_t all = sizeof(Block) + bytes;
+    auto *const block = static_cast<Block *>(contents == Contents::Zeros ? std::calloc(1, all) : std::malloc(all));
     if (block == nullptr)
         throw std::bad_alloc();
     block->bytes = bytes;
@@ -78,14 +80,14 @@ MemoryKeeper::~MemoryKeeper()
             std::free(std::exchange(kept, kept->next));
 }
 
-std::shared_ptr<std::byte> allocatePixels(std::size_t bytes)
+std::shared_ptr<std::byte> allocatePixels(std::size_t bytes, Contents contents)
 {
     constexpr std::size_t alignment = 64;
     if (bytes > PTRDIFF_MAX - alignment)
         throw std::bad_alloc();
-    Block *block = takeKept(bytes + alignment);
+    Block *block = takeKept(bytes + alignment, contents);
     if (block == nullptr)
-        block = takeNew(bytes + alignment);
+        block = takeNew(bytes + alignment, contents);
     std::shared_ptr<Block> memory(block, giveBack);
     auto *const first = reinterpret_cast<std::byte *>(block + 1);
     const auto misalignment = reinterpret_cast<std::uintptr_t>(first) % alignment;
@@ -130,7 +132,7 @@ WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t s
 }
 
 BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY,
-                           PixelType type, std::uint64_t kind)
+                           PixelType type, std::uint64_t kind, Contents contents)
     : Object(kind)
 {
     HostBuffer piece = layOut(system, sizeX, sizeY, type);
@@ -138,7 +140,7 @@ BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_
     if (std::max(sizeX, sizeY) > LargestSide ||
         __builtin_mul_overflow(bytesOf(piece), static_cast<std::size_t>(bands), &bytes))
         throw std::bad_alloc();
-    memory_ = allocatePixels(bytes);
+    memory_ = allocatePixels(bytes, contents);
     piece.address = memory_.get();
     for (std::int32_t band = 0; band < bands; ++band, piece.address += bytesOf(piece))
         bands_.push_back(piece);

@@ -9,8 +9,11 @@
 
 namespace pelx {
 
-// Memory of pixels: zeroed, aligned to 64 bytes. Throws std::bad_alloc.
-std::shared_ptr<std::byte> allocatePixels(std::size_t bytes);
+// What new memory holds. To clear a large image takes longer than to compute a small part of it.
+enum class Contents : std::uint8_t { Zeros, Anything };
+
+// Memory of pixels, aligned to 64 bytes. Throws std::bad_alloc.
+std::shared_ptr<std::byte> allocatePixels(std::size_t bytes, Contents contents = Contents::Zeros);
 
 // A piece with pixels of its own, for work that needs one; `memory` keeps them alive. Throws std::bad_alloc.
 struct WorkPiece {
@@ -33,7 +36,7 @@ class BufferObject : public Object {
 public:
     // A new buffer with pixels of its own. Throws std::bad_alloc.
     BufferObject(SystemObject &system, std::int32_t bands, std::int32_t sizeX, std::int32_t sizeY, PixelType type,
-                 std::uint64_t kind = ImageKind);
+                 std::uint64_t kind = ImageKind, Contents contents = Contents::Zeros);
 
     // A view of a rectangle of all bands or of one. It may reach as far as there are pixels around the parent.
     BufferObject(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,

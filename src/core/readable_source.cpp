@@ -5,28 +5,39 @@
 
 namespace pelx {
 
-ReadableSource::ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach)
+ReadableSource::ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach,
+                               const ReadPart &readPart)
     : pixels_(source.allBands())
 {
     if (reach != Reach::Around)
         pixels_.around = {};
-    const Margins around = pixels_.around;
-    const HostBuffer area = pixels_.grown(around);
-
-    bool needed = type != source.type() || &source.system() != &destination.system();
-    for (std::int32_t read = 0; read < source.bands(); ++read)
-        for (std::int32_t written = 0; written < destination.bands(); ++written) {
-            const HostBuffer &to = destination.band(written);
-            const bool inPlace = reach == Reach::SamePixel && read == written && samePixels(area.band(read), to);
-            needed |= !inPlace && overlap(area.band(read), to);
-        }
-    if (!needed)
+    const auto isSpoilt = [&](const HostBuffer &area) {
+        for (std::int32_t read = 0; read < source.bands(); ++read)
+            for (std::int32_t written = 0; written < destination.bands(); ++written) {
+                const HostBuffer &to = destination.band(written);
+                const bool inPlace = reach == Reach::SamePixel && read == written && samePixels(area.band(read), to);
+                if (!inPlace && overlap(area.band(read), to))
+                    return true;
+            }
+        return false;
+    };
+    const HostBuffer whole = everything(pixels_);
+    const bool converted = type != source.type() || &source.system() != &destination.system();
+    if (!converted && !isSpoilt(whole))
         return;
-    copy_ = std::make_unique<BufferObject>(destination.system(), source.bands(), area.sizeX, area.sizeY, type);
+    const HostBuffer part = readPart(pixels_);
+    // Without what lies around it, a view has shorter rows in a copy. That shows in the last bits of positions, so it
+    // is copied all the same.
+    if (!converted && reach == Reach::Around && !isSpoilt(part))
+        return;
+
+    // As large as the whole, so that positions keep their last bits, too. Memory that nobody touches costs nothing.
+    copy_ = std::make_unique<BufferObject>(destination.system(), source.bands(), whole.sizeX, whole.sizeY, type,
+                                           ImageKind, Contents::Anything);
     for (std::int32_t band = 0; band < source.bands(); ++band)
-        copyPixels(copy_->band(band), area.band(band));
+        copyPixels(copy_->band(band).part(part.around.left, part.around.top, part.sizeX, part.sizeY), part.band(band));
     copy_->setValueRange(source.valueRange());
-    pixels_ = copy_->allBands().part(around.left, around.top, source.sizeX(), source.sizeY());
+    pixels_ = copy_->allBands().part(pixels_.around.left, pixels_.around.top, source.sizeX(), source.sizeY());
 }
 
 } // namespace pelx

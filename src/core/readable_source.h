@@ -3,10 +3,12 @@
 
 #include "core/buffer_object.h"
 
+#include <functional>
+
 namespace pelx {
 
-// The image itself, or a copy where the destination shares memory with what is read (with Reach::Around that is what
-// lies around it, too), where it lives on another system, or where its pixels must come in another type.
+// The image itself, or a copy where the destination shares memory with what is read, where it lives on another system,
+// or where its pixels must come in another type. A copy is as large as the whole, but holds only what is read.
 class ReadableSource {
 public:
     enum class Reach : std::uint8_t {
@@ -15,8 +17,13 @@ public:
         Around      // and those around it
     };
 
+    // Tells which part of the source, or of what lies around it, is read. It is asked only when a copy may be needed.
+    using ReadPart = std::function<HostBuffer(const HostBuffer &source)>;
+    static HostBuffer everything(const HostBuffer &source) { return source.grown(source.around); }
+
     // Throws std::bad_alloc.
-    ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach);
+    ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach,
+                   const ReadPart &readPart = everything);
 
     // `around` tells what lies around it; nothing, unless Reach::Around.
     HostBuffer band(std::int32_t index) const { return pixels_.band(index); }

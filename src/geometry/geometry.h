@@ -29,4 +29,14 @@ void DispatchMatrixWarp(const HostBuffer &destination, const HostBuffer &source,
 void RotateDriver(const HostBuffer &destination, const HostBuffer &source, double angle, double sourceX, double sourceY,
                   double destinationX, double destinationY, std::int32_t interpolationMode);
 
+// What each of them reads of the source and around it: a part that may be too large by some pixels, never too small.
+HostBuffer readByLutWarp(const HostBuffer &source, const HostBuffer &tableX, const HostBuffer &tableY,
+                         std::int32_t warpMode);
+HostBuffer readByPolarTransform(const HostBuffer &destination, const HostBuffer &source, double centreX, double centreY,
+                                double startRadius, double endRadius, double startAngle, double endAngle,
+                                std::int32_t direction);
+HostBuffer readByMatrixWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix);
+HostBuffer readByRotation(const HostBuffer &destination, const HostBuffer &source, double angle, double sourceX,
+                          double sourceY, double destinationX, double destinationY);
+
 } // namespace pelx::pim

@@ -79,6 +79,13 @@ bool hasImage(const Matrix &m, Polygon corners)
     return std::ranges::all_of(corners, [&](const Point &corner) { return depthAt(m, corner) * side > 0; });
 }
 
+// Whether all corners lie that near to the origin; none that isn't a number does.
+bool liesWithin(Polygon corners, double limit)
+{
+    return std::ranges::all_of(
+        corners, [=](const Point &corner) { return std::fabs(corner.x) <= limit && std::fabs(corner.y) <= limit; });
+}
+
 // The part of the destination that comes from the source. None when the horizon cuts both images.
 std::optional<Polygon> coveredPart(const Matrix &matrix, const HostBuffer &destination, const HostBuffer &source)
 {
@@ -89,10 +96,7 @@ std::optional<Polygon> coveredPart(const Matrix &matrix, const HostBuffer &desti
         project(inverse, result);
         // Of corners that far away no digits are left for the pixels between them. The source may cover them all then:
         // the ends of each row are tested anyway.
-        const auto hasPlace = [](const Point &corner) {
-            return std::max(std::fabs(corner.x), std::fabs(corner.y)) <= 0x1p40;
-        };
-        if (!std::ranges::all_of(result, hasPlace))
+        if (!liesWithin(result, 0x1p40))
             return Polygon(to);
         for (Point &corner : result)
             corner = {snapToWhole(corner.x, 2), snapToWhole(corner.y, 2)};
@@ -334,33 +338,64 @@ void warp(const HostBuffer &destination, const HostBuffer &source, Matrix matrix
                        interpolation == Interpolation::Nearest && wide && !isFloat(source.type) ? 0 : OutlineBias);
 }
 
-} // namespace
-
-void DispatchMatrixWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix,
-                        std::int32_t interpolationMode)
+HostBuffer readBy(const Matrix &matrix, const HostBuffer &destination, const HostBuffer &source)
 {
-    Matrix values{{{}, {}, {0, 0, 1}}};
-    if (matrix.sizeX < 3 || matrix.sizeY < 2)
-        return currentThread().report(NoInverse);
-    for (std::int32_t row = 0; row < (matrix.sizeY == 3 ? 3 : 2); ++row)
-        std::copy_n(reinterpret_cast<const float *>(matrix.address + row * matrix.pitchBytes), 3,
-                    values[static_cast<std::size_t>(row)].begin());
-    warp(destination, source, values, interpolationMode);
+    Polygon outline(Rectangle::outlineOf(destination));
+    if (hasImage(matrix, outline)) {
+        project(matrix, outline);
+        // Where a corner lies farther away, rounding may move other positions by pixels.
+        if (liesWithin(outline, 0x1p20))
+            return partAround(source, outline.bounds());
+    }
+    return source.grown(source.around);
 }
 
-void RotateDriver(const HostBuffer &destination, const HostBuffer &source, double angle, double sourceX, double sourceY,
-                  double destinationX, double destinationY, std::int32_t interpolationMode)
+// One that is too small has no inverse.
+Matrix matrixIn(const HostBuffer &buffer)
+{
+    Matrix values{{{}, {}, {0, 0, 1}}};
+    if (buffer.sizeX >= 3 && buffer.sizeY >= 2)
+        for (std::int32_t row = 0; row < (buffer.sizeY == 3 ? 3 : 2); ++row)
+            std::copy_n(reinterpret_cast<const float *>(buffer.address + row * buffer.pitchBytes), 3,
+                        values[static_cast<std::size_t>(row)].begin());
+    return values;
+}
+
+Matrix rotationBy(double angle, double sourceX, double sourceY, double destinationX, double destinationY)
 {
     // Quarter turns are exact.
     const double radians = angle * (std::numbers::pi / 180);
     const double cosine = angle == 90 || angle == 270 ? 0 : angle == 180 ? -1 : std::cos(radians);
     const double sine = angle == 180 ? 0 : angle == 90 ? 1 : angle == 270 ? -1 : std::sin(radians);
     const auto single = [](double value) -> double { return static_cast<float>(value); };
-    warp(destination, source,
-         {{{single(cosine), single(-sine), single(sine * destinationY - cosine * destinationX + sourceX)},
-           {single(sine), single(cosine), single(sourceY - (sine * destinationX + cosine * destinationY))},
-           {0, 0, 1}}},
-         interpolationMode);
+    return {{{single(cosine), single(-sine), single(sine * destinationY - cosine * destinationX + sourceX)},
+             {single(sine), single(cosine), single(sourceY - (sine * destinationX + cosine * destinationY))},
+             {0, 0, 1}}};
+}
+
+} // namespace
+
+void DispatchMatrixWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix,
+                        std::int32_t interpolationMode)
+{
+    warp(destination, source, matrixIn(matrix), interpolationMode);
+}
+
+void RotateDriver(const HostBuffer &destination, const HostBuffer &source, double angle, double sourceX, double sourceY,
+                  double destinationX, double destinationY, std::int32_t interpolationMode)
+{
+    warp(destination, source, rotationBy(angle, sourceX, sourceY, destinationX, destinationY), interpolationMode);
+}
+
+HostBuffer readByMatrixWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &matrix)
+{
+    return readBy(matrixIn(matrix), destination, source);
+}
+
+HostBuffer readByRotation(const HostBuffer &destination, const HostBuffer &source, double angle, double sourceX,
+                          double sourceY, double destinationX, double destinationY)
+{
+    return readBy(rotationBy(angle, sourceX, sourceY, destinationX, destinationY), destination, source);
 }
 
 } // namespace pelx::pim

@@ -233,4 +233,23 @@ void DispatchPolarTransform(const HostBuffer &destination, const HostBuffer &sou
         rollUp(destination, strip, Sampler(strip, Undefined::BecomesLargest), interpolation, ring);
 }
 
+HostBuffer readByPolarTransform(const HostBuffer &destination, const HostBuffer &source, double centreX, double centreY,
+                                double startRadius, double endRadius, double startAngle, double endAngle,
+                                std::int32_t direction)
+{
+    const Ring ring(centreX, centreY, startRadius, endRadius, startAngle, endAngle);
+    constexpr double rounding = 1 + 0x1p-20; // of radii in single precision
+    if ((direction & PIM_TO_POLAR) != 0) {
+        const double reach = ring.reach * rounding;
+        return partAround(source, {centreX - reach, centreY - reach, centreX + reach, centreY + reach});
+    }
+    // No angle is larger than a whole turn, and one more may be added to a column.
+    const double columns = std::fabs(ring.columnsPerRadian) * (std::fabs(ring.startAngle) + 2 * std::numbers::pi);
+    const double right = std::max(std::fabs(centreX), std::fabs(destination.sizeX - centreX));
+    const double down = std::max(std::fabs(centreY), std::fabs(destination.sizeY - centreY));
+    const auto [top, bottom] =
+        std::minmax({-endRadius * ring.rowStep, (std::hypot(right, down) * rounding - endRadius) * ring.rowStep});
+    return partAround(source, {-columns, top, columns, bottom});
+}
+
 } // namespace pelx::pim

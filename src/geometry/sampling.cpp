@@ -416,6 +416,24 @@ void Sampler::bicubicInside(const HostBuffer &run, const RealPositions &at) cons
     storeRounded(run, values, places, undefined_);
 }
 
+HostBuffer partAround(const HostBuffer &source, const Rectangle &positions)
+{
+    // Two pixels beside a position count, and rounding may move it by less than one; by more in a huge image, where
+    // single precision has no digits left.
+    const Area area = Area::of(source);
+    const std::int32_t beside = 3 + (std::max(area.right - area.left, area.bottom - area.top) >> 22);
+    // Bounds that are no numbers leave everything.
+    const auto cut = [beside](double low, double high, double first, double last) -> Range {
+        low = std::floor(low) - beside;
+        high = std::ceil(high) + beside;
+        return {static_cast<std::int32_t>(low > first ? std::min(low, last) : first),
+                static_cast<std::int32_t>(high < last ? std::max(high, first) : last)};
+    };
+    const Range columns = cut(positions.left, positions.right, area.left, area.right);
+    const Range rows = cut(positions.top, positions.bottom, area.top, area.bottom);
+    return source.part(columns.first, rows.first, columns.last - columns.first + 1, rows.last - rows.first + 1);
+}
+
 template void Sampler::nearest(const HostBuffer &, const FixedPositions &) const;
 template void Sampler::nearest(const HostBuffer &, const RealPositions &) const;
 template void Sampler::bilinear(const HostBuffer &, const FixedPositions &) const;

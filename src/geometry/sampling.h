@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/host_buffer.h"
+#include "geometry/polygon.h"
 #include "pelxim/pelxim.h"
 
 namespace pelx::pim {
@@ -107,5 +108,8 @@ private:
     HostBuffer source_;
     Undefined undefined_;
 };
+
+// The part of a source, and of what lies around it, that is read for positions in a rectangle.
+HostBuffer partAround(const HostBuffer &source, const Rectangle &positions);
 
 } // namespace pelx::pim

@@ -2,6 +2,7 @@
 #include "geometry/geometry.h"
 #include "geometry/sampling.h"
 
+#include "core/extremes.h"
 #include "core/pixel_copy.h"
 #include "core/processor_tier.h"
 
@@ -9,10 +10,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 namespace pelx::pim {
 
 namespace {
+
+int fractionBitsOf(std::int32_t warpMode) { return (warpMode & 0x4000) != 0 ? warpMode & 31 : 0; }
 
 using Entries = std::array<std::int32_t, RunLength>;
 
@@ -43,7 +47,7 @@ bool hasFastKernel(const HostBuffer &destination, const HostBuffer &source, cons
 void DispatchLutWarp(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &tableX,
                      const HostBuffer &tableY, std::int32_t warpMode, std::int32_t interpolationMode)
 {
-    const int fractionBits = (warpMode & 0x4000) != 0 ? warpMode & 31 : 0;
+    const int fractionBits = fractionBitsOf(warpMode);
     const Interpolation interpolation = fractionBits == 0 ? Interpolation::Nearest : interpolationOf(interpolationMode);
     if ((interpolationMode & PIM_CLEAR_OUTSIDE) != 0)
         fillPixels(destination, 0);
@@ -62,6 +66,14 @@ void DispatchLutWarp(const HostBuffer &destination, const HostBuffer &source, co
         }
     if (hasFastKernel(destination, source, tableX, fractionBits, interpolation))
         recordTier(Tier::Extended);
+}
+
+HostBuffer readByLutWarp(const HostBuffer &source, const HostBuffer &tableX, const HostBuffer &tableY,
+                         std::int32_t warpMode)
+{
+    const double one = std::ldexp(1.0, fractionBitsOf(warpMode));
+    const ValueRange x = rangeOf(tableX), y = rangeOf(tableY);
+    return partAround(source, {x.lowest / one, y.lowest / one, x.highest / one, y.highest / one});
 }
 
 } // namespace pelx::pim

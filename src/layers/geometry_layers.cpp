@@ -38,14 +38,15 @@ constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObjec
 
 // The source as the kernels read it: 1-bit pixels as 0 and 1, and as floats when the destination holds such. Around a
 // view the pixels of its parent count, unless the interpolation word excludes them.
-ReadableSource readSource(const BufferObject &source, const BufferObject &destination, Word interpolationMode)
+ReadableSource readSource(const BufferObject &source, const BufferObject &destination, Word interpolationMode,
+                          const ReadableSource::ReadPart &readPart)
 {
     constexpr std::uint32_t inside = PIM_CLEAR_OUTSIDE | PIM_INSIDE | PIM_ANY_BORDER;
     const PixelType type = isFloat(destination.type()) ? PixelType::F32
                            : isBinary(source.type())   ? PixelType::U8
                                                        : source.type();
     const bool alone = (static_cast<std::uint32_t>(interpolationMode) & inside) != 0;
-    return {source, destination, type, alone ? Reach::WholeImage : Reach::Around};
+    return {source, destination, type, alone ? Reach::WholeImage : Reach::Around, readPart};
 }
 
 // Tables of 16 bits stay as they are; everything else is read as 32-bit numbers.
@@ -55,11 +56,12 @@ ReadableSource readTable(const BufferObject &table, const BufferObject &destinat
     return {table, destination, type, Reach::WholeImage};
 }
 
-// Runs work(destination, source) for each band that both images have.
+// Runs work(destination, source) for each band that both images have. Of the source it reads readPart(source).
 template <class Work>
-void forEachBand(BufferObject &destination, const BufferObject &source, Word interpolationMode, Work work)
+void forEachBand(BufferObject &destination, const BufferObject &source, Word interpolationMode,
+                 const ReadableSource::ReadPart &readPart, Work work)
 {
-    const ReadableSource from = readSource(source, destination, interpolationMode);
+    const ReadableSource from = readSource(source, destination, interpolationMode, readPart);
     for (std::int32_t band = 0; band < CommonArea{&destination, &source}.bands; ++band)
         work(destination.band(band), from.band(band));
     destination.markModified();
@@ -76,9 +78,13 @@ void RotateOverPieces(BufferObject &destination, BufferObject &source, double an
         const double whole = std::floor(centre + 0.5);
         return whole >= 0 && std::fabs(centre - whole) < 0.001 ? whole : centre;
     };
-    forEachBand(destination, source, mode, [&](const HostBuffer &to, const HostBuffer &from) {
-        rotate.onPiece(to, from, angle, settled(sourceX, source.sizeX()), settled(sourceY, source.sizeY()),
-                       settled(destinationX, destination.sizeX()), settled(destinationY, destination.sizeY()), mode);
+    const double fromX = settled(sourceX, source.sizeX()), fromY = settled(sourceY, source.sizeY());
+    const double toX = settled(destinationX, destination.sizeX()), toY = settled(destinationY, destination.sizeY());
+    const auto readPart = [&](const HostBuffer &from) {
+        return readByRotation(destination.band(0), from, angle, fromX, fromY, toX, toY);
+    };
+    forEachBand(destination, source, mode, readPart, [&](const HostBuffer &to, const HostBuffer &from) {
+        rotate.onPiece(to, from, angle, fromX, fromY, toX, toY, mode);
     });
 }
 
@@ -86,7 +92,11 @@ void PolarTransformOverPieces(BufferObject &destination, BufferObject &source, d
                               double startRadius, double endRadius, double startAngle, double endAngle, Word direction,
                               Word interpolationMode)
 {
-    forEachBand(destination, source, interpolationMode, [&](const HostBuffer &to, const HostBuffer &from) {
+    const auto readPart = [&](const HostBuffer &from) {
+        return readByPolarTransform(destination.band(0), from, centreX, centreY, startRadius, endRadius, startAngle,
+                                    endAngle, direction);
+    };
+    forEachBand(destination, source, interpolationMode, readPart, [&](const HostBuffer &to, const HostBuffer &from) {
         polarTransform.onPiece(to, from, centreX, centreY, startRadius, endRadius, startAngle, endAngle, direction,
                                interpolationMode);
     });
@@ -101,7 +111,11 @@ void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
     const std::optional<ReadableSource> y =
         tables ? std::optional<ReadableSource>(readTable(*second, destination)) : std::nullopt;
     const HostBuffer rows = y ? y->band(0) : HostBuffer();
-    forEachBand(destination, source, interpolationMode, [&](const HostBuffer &to, const HostBuffer &from) {
+    const auto readPart = [&](const HostBuffer &from) {
+        return tables ? readByLutWarp(from, x.band(0), rows, warpMode)
+                      : readByMatrixWarp(destination.band(0), from, x.band(0));
+    };
+    forEachBand(destination, source, interpolationMode, readPart, [&](const HostBuffer &to, const HostBuffer &from) {
         warp.onPiece(to, from, x.band(0), y ? &rows : nullptr, warpMode, interpolationMode);
     });
 }
