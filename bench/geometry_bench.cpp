@@ -32,10 +32,12 @@ CoreIdentifier perspective()
 
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage();
 const CoreIdentifier columns = lensTable(true), rows = lensTable(false), matrix = perspective();
+const CoreIdentifier view = CoreBufChild2d(result, 960, 960, 64, 64);
+const CoreIdentifier neighbour = CoreBufChild2d(result, 1024, 960, 64, 64);
 
-void rotate(double angle, std::uint32_t mode)
+void rotate(double angle, std::uint32_t mode, CoreIdentifier from = source, CoreIdentifier to = result)
 {
-    PimRotate(source, result, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, mode);
+    PimRotate(from, to, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, mode);
 }
 
 // One radian around the lower left corner fills an image.
@@ -50,6 +52,8 @@ const bool registered[] = {
     bench::inCopies("rotation by 17 degrees, nearest", 36, [] { rotate(17, PIM_NEAREST); }),
     bench::inCopies("rotation by 17 degrees, bilinear", 73, [] { rotate(17, PIM_BILINEAR); }),
     bench::inCopies("rotation by 17 degrees, bicubic", 400, [] { rotate(17, PIM_BICUBIC); }),
+    bench::inCopies("rotation by 17 degrees, 64 x 64 pixels into their neighbours", 0.23,
+                    [] { rotate(17, PIM_BILINEAR, view, neighbour); }),
     bench::inCopies("perspective, bilinear", 130,
                     [] { PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_BILINEAR); }),
     bench::inCopies("warp by tables, nearest", 45,
