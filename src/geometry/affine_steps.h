@@ -32,9 +32,9 @@ public:
         std::int32_t length;
         int lanes;
     };
-    // Its pixels from the one numbered `first` on, up to RunLength of them.
+    // Its pixels from the one numbered `first` on, up to SamplesAtOnce of them.
     struct Positions {
-        std::array<std::int32_t, RunLength + 8> x, y; // begin at the fourth entry
+        std::array<std::int32_t, SamplesAtOnce + 8> x, y; // begin at the fourth entry
     };
     void follow(Positions &positions, const Run &run, std::int32_t first, std::int32_t count) const;
 

@@ -129,8 +129,8 @@ Range inner(Range columns, MayBeFirst mayBeFirst, MayBeLast mayBeLast)
 template <class Work>
 void inRuns(const Range &columns, Work work)
 {
-    for (std::int32_t first = columns.first; first <= columns.last; first += RunLength)
-        work(first, std::min(columns.last - first + 1, RunLength));
+    for (std::int32_t first = columns.first; first <= columns.last; first += SamplesAtOnce)
+        work(first, std::min(columns.last - first + 1, SamplesAtOnce));
 }
 
 // Computes every position by itself, in double precision.
@@ -153,7 +153,7 @@ void warpExactly(const HostBuffer &destination, const HostBuffer &source, const 
         };
         const auto write = [&](const Range &columns, auto sample) {
             inRuns(columns, [&](std::int32_t first, std::int32_t count) {
-                std::array<double, RunLength> x, y;
+                std::array<double, SamplesAtOnce> x, y;
                 for (std::int32_t i = 0; i < count; ++i) {
                     const Point position = positionAt(first + i);
                     x[static_cast<std::size_t>(i)] = position.x;
@@ -234,7 +234,7 @@ void warpInSteps(const HostBuffer &destination, const HostBuffer &source, const 
 
         const auto writeEnd = [&](const Range &end) {
             inRuns(end, [&](std::int32_t first, std::int32_t count) {
-                std::array<std::int32_t, RunLength> x, y;
+                std::array<std::int32_t, SamplesAtOnce> x, y;
                 for (std::int32_t i = 0; i < count; ++i) {
                     const AffineSteps::Position position = steps.at(first + i, row);
                     x[static_cast<std::size_t>(i)] = position.x;
@@ -261,10 +261,10 @@ void warpInSteps(const HostBuffer &destination, const HostBuffer &source, const 
 
     AffineSteps::Positions positions;
     const FixedPositions at{positions.x.data() + 4, positions.y.data() + 4, steps.bits, weightBits};
-    for (std::int32_t block = 0; block < destination.sizeX; block += RunLength)
+    for (std::int32_t block = 0; block < destination.sizeX; block += SamplesAtOnce)
         for (const Span &span : spans) {
             const std::int32_t first = std::max(span.columns.first, block);
-            const std::int32_t count = std::min(span.columns.last + 1, block + RunLength) - first;
+            const std::int32_t count = std::min(span.columns.last + 1, block + SamplesAtOnce) - first;
             if (count <= 0)
                 continue;
             steps.follow(positions, span.run, first - span.columns.first, count);

@@ -57,7 +57,7 @@ std::int32_t limited(double count, std::int32_t most)
 std::int32_t nearestInteger(double value) { return static_cast<std::int32_t>(value + (value < 0 ? -0.5 : 0.5)); }
 
 template <class T>
-using Run = std::array<T, RunLength>;
+using Run = std::array<T, SamplesAtOnce>;
 
 // --- Into a strip: a block of columns after the other, each with its sines and cosines ---
 
@@ -68,8 +68,8 @@ void unrollInIntegers(const HostBuffer &strip, const Sampler &sampler, Interpola
     const std::int32_t fraction = nearestInteger((ring.endRadius - wholeRadius) * 256);
     const std::int32_t centreX = nearestInteger(ring.centreX * 16384), centreY = nearestInteger(ring.centreY * 16384);
     const auto rowStep = static_cast<std::int32_t>(ring.rowStep);
-    for (std::int32_t left = 0; left < strip.sizeX; left += RunLength) {
-        const std::int32_t count = std::min(RunLength, strip.sizeX - left);
+    for (std::int32_t left = 0; left < strip.sizeX; left += SamplesAtOnce) {
+        const std::int32_t count = std::min(SamplesAtOnce, strip.sizeX - left);
         Run<std::int32_t> sines, cosines, x, y;
         for (std::int32_t i = 0; i < count; ++i) {
             const double angle = ring.startAngle + (left + i) / ring.columnsPerRadian;
@@ -91,8 +91,8 @@ void unrollInIntegers(const HostBuffer &strip, const Sampler &sampler, Interpola
 template <class Radius>
 void unroll(const HostBuffer &strip, const Sampler &sampler, Interpolation interpolation, const Ring &ring)
 {
-    for (std::int32_t left = 0; left < strip.sizeX; left += RunLength) {
-        const std::int32_t count = std::min(RunLength, strip.sizeX - left);
+    for (std::int32_t left = 0; left < strip.sizeX; left += SamplesAtOnce) {
+        const std::int32_t count = std::min(SamplesAtOnce, strip.sizeX - left);
         Run<float> sines, cosines;
         Run<double> x, y;
         for (std::int32_t i = 0; i < count; ++i) {
@@ -166,8 +166,8 @@ void rollUp(const HostBuffer &destination, const HostBuffer &strip, const Sample
     Run<double> angles, columns, rows;
     Run<std::int32_t> x, y;
     for (std::int32_t row = 0; row < destination.sizeY; ++row)
-        for (std::int32_t left = 0; left < destination.sizeX; left += RunLength) {
-            const std::int32_t count = std::min(RunLength, destination.sizeX - left);
+        for (std::int32_t left = 0; left < destination.sizeX; left += SamplesAtOnce) {
+            const std::int32_t count = std::min(SamplesAtOnce, destination.sizeX - left);
             const double up = -(row - ring.centreY);
             if (narrow)
                 findAngles(angles, count, left - ring.centreX, up);

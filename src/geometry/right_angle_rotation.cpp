@@ -127,10 +127,10 @@ void interpolate(const HostBuffer &strip, const HostBuffer &source, std::int32_t
 // The pixels of a strip, in a type that holds them.
 void sampleStrip(const HostBuffer &strip, const Sampler &sampler, double x, double y)
 {
-    std::array<double, RunLength> columns, rows;
+    std::array<double, SamplesAtOnce> columns, rows;
     for (std::int32_t row = 0; row < strip.sizeY; ++row)
-        for (std::int32_t first = 0; first < strip.sizeX; first += RunLength) {
-            const std::int32_t count = std::min(strip.sizeX - first, RunLength);
+        for (std::int32_t first = 0; first < strip.sizeX; first += SamplesAtOnce) {
+            const std::int32_t count = std::min(strip.sizeX - first, SamplesAtOnce);
             for (std::int32_t i = 0; i < count; ++i)
                 columns[static_cast<std::size_t>(i)] = x + (first + i);
             rows.fill(y + row);

@@ -13,7 +13,7 @@ namespace pelx::pim {
 namespace {
 
 template <class T>
-using Values = std::array<T, RunLength>;
+using Values = std::array<T, SamplesAtOnce>;
 
 // Columns and rows, both ends included.
 struct Area {

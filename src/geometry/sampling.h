@@ -8,7 +8,7 @@
 
 namespace pelx::pim {
 
-constexpr std::int32_t RunLength = 256; // so many pixels are sampled at a time, at most
+constexpr std::int32_t SamplesAtOnce = 256; // so many pixels are sampled at a time, at most
 
 enum class Interpolation : std::uint8_t { None, Nearest, Bilinear, Bicubic };
 
@@ -76,9 +76,9 @@ public:
     // Reads the source and what lies around it. It has no 1-bit pixels.
     explicit Sampler(const HostBuffer &source, Undefined undefined = Undefined::Stays);
 
-    // `run` is a part of a row, of any pixel type, with up to RunLength pixels; `at` tells the position of each. Those
-    // without a pixel of the source there stay as they were. Narrower images take the low bits; floats are rounded and
-    // clamped.
+    // `run` is a part of a row, of any pixel type, with up to SamplesAtOnce pixels; `at` tells the position of each.
+    // Those without a pixel of the source there stay as they were. Narrower images take the low bits; floats are
+    // rounded and clamped.
     template <class Positions>
     void nearest(const HostBuffer &run, const Positions &at) const;
 

@@ -18,7 +18,7 @@ namespace {
 
 int fractionBitsOf(std::int32_t warpMode) { return (warpMode & 0x4000) != 0 ? warpMode & 31 : 0; }
 
-using Entries = std::array<std::int32_t, RunLength>;
+using Entries = std::array<std::int32_t, SamplesAtOnce>;
 
 // A run of entries, as 32-bit numbers.
 void readEntries(Entries &entries, const HostBuffer &table, std::int32_t x, std::int32_t y, std::int32_t count)
@@ -57,8 +57,8 @@ void DispatchLutWarp(const HostBuffer &destination, const HostBuffer &source, co
     const std::int32_t sizeX = std::min({destination.sizeX, tableX.sizeX, tableY.sizeX});
     const std::int32_t sizeY = std::min({destination.sizeY, tableX.sizeY, tableY.sizeY});
     for (std::int32_t row = 0; row < sizeY; ++row)
-        for (std::int32_t column = 0; column < sizeX; column += RunLength) {
-            const std::int32_t count = std::min(sizeX - column, RunLength);
+        for (std::int32_t column = 0; column < sizeX; column += SamplesAtOnce) {
+            const std::int32_t count = std::min(sizeX - column, SamplesAtOnce);
             readEntries(x, tableX, column, row, count);
             readEntries(y, tableY, column, row, count);
             sampler.sample(interpolation, destination.part(column, row, count, 1),
