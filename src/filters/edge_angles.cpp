@@ -111,8 +111,7 @@ void EdgeAngles::roundOnce(std::uint32_t *angles, const float *x, const float *y
     for (std::int32_t i = 0; i < count; ++i) {
         const double angle = angleOf(x[i], y[i]);
         const double positive = fromZero && angle < 0 ? angle + 2 * std::numbers::pi : angle;
-        // Rounded as by wholeNumber, in a double.
-        angles[i] = static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(positive * unitsPerRadian + 0x1.8p52));
+        angles[i] = wholeNumber(positive * unitsPerRadian);
     }
 }
 
@@ -144,24 +143,33 @@ void EdgeAngles::operator()(double *angles, const double *gx, const double *gy, 
     const double half = std::trunc(180 * unit + 0.5);
     const double turn = reserved && isSigned(type) ? 0 : std::trunc(360 * unit + 0.5);
     const auto inQuadrant = [=](double x, double y, double angle) {
-        const double start = x < 0 ? half : y < 0 ? turn : 0, rounded = whole ? std::trunc(angle + 0.5) : angle;
-        return (x < 0) == (y < 0) ? start + rounded : start - rounded;
+        const double start = x < 0 ? half : y < 0 ? turn : 0;
+        return (x < 0) == (y < 0) ? start + angle : start - angle;
     };
     if (!fast) {
         constexpr double degreesPerRadian = 57.29577951308232;
-        for (std::int32_t i = 0; i < count; ++i)
-            angles[i] = inQuadrant(gx[i], gy[i], angleOf(std::fabs(gx[i]), std::fabs(gy[i])) * degreesPerRadian * unit);
+        for (std::int32_t i = 0; i < count; ++i) {
+            const double angle = angleOf(std::fabs(gx[i]), std::fabs(gy[i])) * degreesPerRadian * unit;
+            angles[i] = inQuadrant(gx[i], gy[i], whole ? std::trunc(angle + 0.5) : angle);
+        }
         return;
     }
     const double unitsPerEntry = whole ? std::ldexp(1, depthOf(type) - 16) : 360.0 / 65536;
     const double rounding = real ? 0.5 : 0;
+    // The look-up has a loop of its own, since no compiler vectorises it; places in the table wait in `angles`.
     for (std::int32_t i = 0; i < count; ++i) {
         const double x = std::fabs(gx[i]), y = std::fabs(gy[i]);
         const double ratio = std::min(x, y) / std::max(std::max(x, y), std::numeric_limits<double>::min()) * RatioSteps;
         // Not of infinite gradients: there the ratio is no number.
         const int place = ratio >= 0 ? static_cast<int>(ratio + rounding) : 0;
-        const double angle = ArctanTable16[static_cast<std::size_t>(x > y || y == 0 ? place : SecondHalf + place)];
-        angles[i] = inQuadrant(gx[i], gy[i], angle * unitsPerEntry);
+        angles[i] = x > y || y == 0 ? place : SecondHalf + place;
+    }
+    for (std::int32_t i = 0; i < count; ++i)
+        angles[i] = ArctanTable16[static_cast<std::size_t>(angles[i])];
+    for (std::int32_t i = 0; i < count; ++i) {
+        const double angle = angles[i] * unitsPerEntry;
+        // Through an integer: not every processor truncates vectors of doubles.
+        angles[i] = inQuadrant(gx[i], gy[i], whole ? static_cast<std::int32_t>(angle + 0.5) : angle);
     }
 }
 

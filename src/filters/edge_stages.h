@@ -7,8 +7,13 @@
 
 namespace pelx::pim {
 
-// Beside 1.5 x 2^23 a float has no fractions: the sum is rounded, and its low bits are the integer.
+// Beside 1.5 x 2^23 a float has no fractions: the sum is rounded, and its low bits are the integer. So has a double
+// beside 1.5 x 2^52.
 constexpr std::uint32_t wholeNumber(float value) { return std::bit_cast<std::uint32_t>(value + 12582912.0f); }
+constexpr std::uint32_t wholeNumber(double value)
+{
+    return static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(value + 0x1.8p52));
+}
 
 constexpr std::int32_t EdgeGroup = 8;        // pixels that the extended tier judges together
 constexpr std::int32_t EdgeRunLength = 1024; // the last run of a row may be longer by a part of a group
@@ -148,10 +153,10 @@ void storeAngles(A *pixels, EdgeRun<Real> &run, const WeakEdges &weak)
 #pragma GCC ivdep
     for (std::int32_t i = 0; i < count; ++i) {
         A angle;
-        if constexpr (std::is_same_v<Real, float>)
-            angle = static_cast<A>(run.angle[i]);
+        if constexpr (std::is_same_v<Real, double> && std::is_integral_v<A>)
+            angle = static_cast<A>(wholeNumber(run.angle[i])); // it is whole already
         else
-            angle = narrowConstant<A>(run.angle[i]);
+            angle = static_cast<A>(run.angle[i]);
         angle = angle == marker ? substitute : angle;
         pixels[i] = run.magnitude[i] >= limit ? angle : marked ? marker : pixels[i];
     }

@@ -45,6 +45,7 @@ TEST(EdgeAngles, AreThoseOfTheirTier)
         {{Tier::Mmx, PixelType::S16, true, false, false}, {0, -16384, -32768, -29388, -32036}},
         {{Tier::Mmx, PixelType::S16, true, true, false}, {0, -16384, 32767, -29386, -32034}},
         {{Tier::Portable, PixelType::U8, false, true, false}, {0, 191, 128, 141, 131}},
+        {{Tier::Portable, PixelType::U8, true, false, false}, {0, 192, 128, 141, 131}},
         {{Tier::Portable, PixelType::U16, true, false, false}, {0, 49152, 32768, 36075, 33419}},
         {{Tier::Portable, PixelType::U32, true, false, false},
          {0, 3221225472, 2147483648, 36075.0 * 65536, 33419.0 * 65536}},
@@ -56,6 +57,12 @@ TEST(EdgeAngles, AreThoseOfTheirTier)
                 << "gradient " << k << ", tier " << static_cast<int>(angles.tier) << ", type "
                 << static_cast<int>(angles.type) << (angles.fast ? ", fast" : "")
                 << (angles.reserved ? ", marked" : "");
+}
+
+// Two infinite ones have no ratio, and so no place in the table.
+TEST(EdgeAngles, OfInfiniteGradientsAreInTheirQuadrant)
+{
+    EXPECT_EQ(angleOf({Tier::Portable, PixelType::F32, true, false, true}, {-INFINITY, INFINITY}), 90);
 }
 
 } // namespace
