@@ -53,7 +53,9 @@ void RankWorker(Identifier source, Identifier destination, std::uint32_t word, s
     if (element != nullptr && !element->kernelAttributes().centreInside(element->sizeX(), element->sizeY()))
         return context.report(BadCentre);
     const std::int32_t elementWord = predefined != 0 ? static_cast<std::int32_t>(word) : 0;
-    if ((mode & PIM_GREY) == 0)
+    // Among 0s and 1s the number of ones tells a rank, and faster. With other elements and borders the modes differ.
+    const bool counts = isBinary(from->type()) && isBinary(to->type()) && word == predefined && rank > 0;
+    if ((mode & PIM_GREY) == 0 || counts)
         return BinaryRankOverPieces(*to, *from, element, rank, elementWord);
     RankOverPieces(*to, *from, element, rank, elementWord);
     if ((mode & PIM_BINARY) != 0) // only unchecked calls ask for both

@@ -77,7 +77,7 @@ TEST(Rank, FindsEveryRankOfTheUsualElements)
         PIM_CROSS_3 | PIM_INSIDE};
     const Element large{
         CORE_SIGNED_32, 5, 5, std::vector<Value>(25, 1), 2, 2, CORE_OVERSCAN_NONE, 0, PIM_SQUARE_5 | PIM_ANY_BORDER};
-    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_UNSIGNED_32, CORE_FLOAT_32}) {
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_UNSIGNED_32, CORE_FLOAT_32, CORE_ONE_BIT}) {
         for (std::int32_t rank = 2; rank <= 8; ++rank)
             square.check(type, type, rank, 40, 4);
         for (const std::int32_t rank : {1, 2, 3, 4, 5, 6, 2147483647})
