@@ -1,6 +1,7 @@
 // Morphology with structuring elements.
 #include "morphology/element_operations.h"
 
+#include "core/buffer_object.h"
 #include "core/pixel_copy.h"
 #include "morphology/order.h"
 #include "morphology/window.h"
@@ -20,22 +21,56 @@ void foldRows(const HostBuffer &destination, const HostBuffer &corner, const Win
     });
 }
 
-// A rectangle: down its columns into a line, then across that.
+// Joins lines that cover `length` pixels each, five by five, into longer ones, which reach as much further as their
+// piece is smaller. Not inlined: the loop needs all of the processor's registers.
+template <class Extreme, class T>
+[[gnu::noinline]] void joinLines(const HostBuffer &joined, const HostBuffer &lines, std::int32_t length)
+{
+    const std::int32_t right = lines.sizeX - joined.sizeX, down = lines.sizeY - joined.sizeY;
+    const auto line = [&](std::int32_t k) {
+        return rowsOf<T>(
+            lines.part(std::min(k * length, right), std::min(k * length, down), joined.sizeX, joined.sizeY));
+    };
+    const auto join = [](T a, T b, T c, T d, T e) {
+        return Extreme::of(Extreme::of(Extreme::of(a, b), Extreme::of(c, d)),
+                           Extreme::of(e, Extreme::template start<T>));
+    };
+    forEachPixel<T>(joined, join, line(0), line(1), line(2), line(3), line(4));
+}
+
+// A rectangle of several entries: lines grow down its columns, then across its rows, to and fro between two blocks that
+// stay in the cache.
 template <class Extreme, class T>
 void foldRectangle(const HostBuffer &destination, const HostBuffer &corner, const KernelView &element)
 {
-    std::vector<Tap> column, row;
-    for (std::int32_t y = 0; y < element.sizeY; ++y)
-        column.push_back({0, y, 0});
-    for (std::int32_t x = 0; x < element.sizeX; ++x)
-        row.push_back({x, 0, 0});
-    const Window<PixelEntry<Extreme, T>> down(column), across(row);
-    std::vector<T> line(static_cast<std::size_t>(RunLength + element.sizeX));
-    const RunSource inLine{reinterpret_cast<const std::byte *>(line.data()), 0};
-    forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &source) {
-        down.fold(line.data(), length + element.sizeX - 1, source);
-        across.fold(rowsOf<T>(destination).row(y) + x, length, inLine);
-    });
+    // Low blocks fit into the fastest cache. But with more than five rows neighbouring blocks compute some lines twice,
+    // high ones fewer of them.
+    const std::int32_t height = element.sizeY <= 5 ? 4 : std::max(64, element.sizeY);
+    const auto makeBlock = [&] {
+        return makeWorkPiece(*destination.system, std::min(RunLength, destination.sizeX) + element.sizeX - 1,
+                             std::min(height, destination.sizeY) + element.sizeY - 1, corner.type);
+    };
+    const WorkPiece blocks[] = {makeBlock(), makeBlock()};
+    std::size_t block = 0;
+    for (std::int32_t y = 0; y < destination.sizeY; y += height)
+        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
+            const HostBuffer results = destination.part(x, y, std::min(RunLength, destination.sizeX - x),
+                                                        std::min(height, destination.sizeY - y));
+            HostBuffer lines = corner.part(x, y, results.sizeX + element.sizeX - 1, results.sizeY + element.sizeY - 1);
+            for (const bool down : {true, false}) {
+                const std::int32_t longest = down ? element.sizeY : element.sizeX;
+                for (std::int32_t length = 1; length < longest; length *= 5) {
+                    const std::int32_t growth = std::min(4 * length, longest - length);
+                    const std::int32_t sizeX = lines.sizeX - (down ? 0 : growth),
+                                       sizeY = lines.sizeY - (down ? growth : 0);
+                    const bool last = sizeX == results.sizeX && sizeY == results.sizeY;
+                    const HostBuffer joined = last ? results : blocks[block].piece.part(0, 0, sizeX, sizeY);
+                    joinLines<Extreme, T>(joined, lines, length);
+                    lines = joined;
+                    block = 1 - block;
+                }
+            }
+        }
 }
 
 template <class Extreme>
@@ -46,11 +81,14 @@ void foldSums(const HostBuffer &destination, const HostBuffer &source, const Ker
     const bool rectangle =
         zeros &&
         element.taps.size() == static_cast<std::size_t>(element.sizeX) * static_cast<std::size_t>(element.sizeY) &&
-        !orderMatters(corner);
+        element.taps.size() > 1 && !orderMatters(corner);
     visitPixelType(source.type, [&]<class T> {
         if (rectangle)
-            foldRectangle<Extreme, T>(destination, corner, element);
-        else if (zeros)
+            try {
+                return foldRectangle<Extreme, T>(destination, corner, element);
+            } catch (const std::bad_alloc &) { // entry by entry, then: of several iterations no later one may fail
+            }
+        if (zeros)
             foldRows(destination, corner, Window<PixelEntry<Extreme, T>>(element.taps));
         else
             foldRows(destination, corner, Window<SumEntry<Extreme, T>>(element.taps));

@@ -1,4 +1,5 @@
 // PimMorphic, and PimRank in binary mode: every pixel against its definition.
+#include "core/test_controls.h"
 #include "support/error.h"
 #include "support/neighbourhood_check.h"
 
@@ -202,6 +203,31 @@ TEST(Morphic, IsExactForEverySizeAndCentre)
         }
 }
 
+// A pixel spreads over the mirrored element, and a gap shrinks by it. The image is wider and higher than what is
+// computed at a time.
+TEST(Morphic, TakesFlatRectanglesOfAnySize)
+{
+    for (const auto &[sizeX, sizeY] : {std::pair{7, 1}, std::pair{1, 40}, std::pair{15, 15}, std::pair{26, 70}}) {
+        Element element{CORE_SIGNED_16, sizeX, sizeY, std::vector<Value>(static_cast<std::size_t>(sizeX * sizeY), 0)};
+        element.centreX = sizeX / 3;
+        const auto buffer = element.make();
+        for (const std::int32_t operation : {PIM_MORPHIC_DILATE, PIM_MORPHIC_ERODE}) {
+            const Value around = operation == PIM_MORPHIC_DILATE ? 0 : 200;
+            const Image source(CORE_UNSIGNED_8, 2100, 150), result(CORE_UNSIGNED_8, 2100, 150);
+            CoreBufClear(source, static_cast<double>(around));
+            CoreBufClear(Image(source, 2046, 64, 1, 1), 9);
+            PimMorphic(source, result, *buffer, operation, 1, PIM_GREY);
+            CoreBufClear(
+                Image(source, 2046 - (sizeX - 1 - element.centreX), 64 - (sizeY - 1 - element.centreY), sizeX, sizeY),
+                9);
+            EXPECT_TRUE(result.pixels() == source.pixels()) << sizeX << " x " << sizeY << ", operation " << operation;
+        }
+    }
+    const Image infinite(CORE_FLOAT_32, 4, 1, std::vector<Value>(4, -INFINITY)), result(CORE_FLOAT_32, 4, 1);
+    PimMorphic(infinite, result, *Element{CORE_SIGNED_16, 3, 1, {0, 0, 0}}.make(), PIM_MORPHIC_DILATE, 1, PIM_GREY);
+    EXPECT_EQ(result.pixels()[1], std::numeric_limits<float>::lowest()) << "results are finite";
+}
+
 TEST(Morphic, RanksInBinaryMode)
 {
     const Element square{CORE_SIGNED_32, 5, 5, std::vector<Value>(25, 1)},
@@ -303,6 +329,20 @@ TEST(Morphic, IteratesInPlaceAsThroughOtherImages)
             PimMorphic(view, first, *element.make(), operation, 0, mode);
             EXPECT_EQ(first.pixels(), std::vector<Value>(17 * 11, 5));
         }
+}
+
+TEST(Morphic, ChangesAllPixelsOrNoneWhereMemoryEnds)
+{
+    const auto square = Element{CORE_UNSIGNED_8, 9, 9, std::vector<Value>(81, 0)}.make();
+    const Image source(CORE_UNSIGNED_8, 20, 20), result(CORE_UNSIGNED_16, 20, 20);
+    for (int first = 0; first < 8; ++first) {
+        CoreBufClear(result, 7);
+        pelx::test::failAllocations(first, 1);
+        PimMorphic(source, result, *square, PIM_MORPHIC_DILATE, 2, PIM_GREY);
+        pelx::test::failAllocations(0, 0);
+        const Value expected = CoreGetError(nullptr) != 0 ? 7 : 0;
+        EXPECT_EQ(result.pixels(), std::vector<Value>(400, expected)) << "allocation " << first;
+    }
 }
 
 // The first iteration makes a mask of numbers; those after it work on the mask, and on nothing beside it.
