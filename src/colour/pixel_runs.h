@@ -23,7 +23,8 @@ template <class T>
 struct Run {
     static constexpr std::int32_t Length = 4096 / sizeof(T); // six of them fit into the fastest cache
 
-    alignas(64) std::array<T, Length> numbers;
+    // Longer than a run, so that half runs don't lie in the same places of the cache.
+    alignas(64) std::array<T, Length + Length / 2> numbers;
 
     Run() = default;
     Run(const Run &) = delete;
@@ -72,7 +73,6 @@ template <class In, class Out, class Compute>
 void convertRuns(const HostBuffer &destination, const HostBuffer &source, Conversion storing, std::int32_t first,
                  std::int32_t count, Compute compute)
 {
-    constexpr std::int32_t longest = std::min(Run<In>::Length, Run<Out>::Length);
     ThreeRuns<In> pixels;
     ThreeRuns<Out> results;
     ThreeBands<In> bands;
@@ -81,6 +81,8 @@ void convertRuns(const HostBuffer &destination, const HostBuffer &source, Conver
         from.emplace_back(source.band(band));
     for (std::int32_t band = 0; band < std::min(count, destination.bands); ++band)
         to.emplace_back(destination.band(band));
+    // Where there are several results, half runs leave the images room in the cache.
+    const std::int32_t longest = std::min(Run<In>::Length, Run<Out>::Length) / (to.size() == 1 ? 1 : 2);
     const bool asTheyAre = source.type == PixelTypeOf<In>;
     for (std::int32_t y = 0; y < destination.sizeY; ++y)
         for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
