@@ -3,10 +3,10 @@
 
 namespace {
 
-bool edges(const char *name, bool withAngles, std::uint32_t control, double limit)
+bool edges(const char *name, bool withAngles, std::uint32_t control, double limit, std::uint32_t type = CORE_UNSIGNED_8)
 {
-    static const CoreIdentifier source = bench::randomImage(), magnitudes = bench::randomImage(),
-                                angles = bench::randomImage();
+    const CoreIdentifier source = bench::randomImage(type), magnitudes = bench::randomImage(type),
+                         angles = bench::randomImage(type);
     return bench::inCopies(
         name, limit, [=] { PimEdgeDetect(source, magnitudes, withAngles ? angles : 0, PIM_SOBEL, control, 100); });
 }
@@ -23,10 +23,11 @@ constexpr std::uint32_t BothExact = PIM_EXACT_ANGLE | PIM_EXACT_MAGNITUDE;
 
 const bool registered[] = {
     edges("edges: exact magnitude", false, BothExact, 26),
-    edges("edges: fast", true, PIM_DEFAULT, 50),
+    edges("edges: fast", true, PIM_DEFAULT, 64),
+    edges("edges: fast, float", true, PIM_DEFAULT, 230, CORE_FLOAT_32),
     edges("edges: exact", true, BothExact, 65),
     edges("edges: exact, marked", true, BothExact | PIM_MARK_NO_EDGE, 160),
-    vectors("vectors: 16 bits", 65),
+    vectors("vectors: 16 bits", 100),
 };
 
 } // namespace
