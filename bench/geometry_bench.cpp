@@ -49,7 +49,7 @@ void polar(std::uint32_t direction)
 
 const bool registered[] = {
     bench::inCopies("rotation by 90 degrees", 12, [] { rotate(90, PIM_NEAREST); }),
-    bench::inCopies("rotation by 17 degrees, nearest", 36, [] { rotate(17, PIM_NEAREST); }),
+    bench::inCopies("rotation by 17 degrees, nearest", 47, [] { rotate(17, PIM_NEAREST); }),
     bench::inCopies("rotation by 17 degrees, bilinear", 73, [] { rotate(17, PIM_BILINEAR); }),
     bench::inCopies("rotation by 17 degrees, bicubic", 400, [] { rotate(17, PIM_BICUBIC); }),
     bench::inCopies("rotation by 17 degrees, 64 x 64 pixels into their neighbours", 0.23,

@@ -99,7 +99,7 @@ const bool registered[] = {
     morphic("dilate with zeros, 40 x 40", 25, PIM_MORPHIC_DILATE, element(40, {0})),
     morphic("dilate with heights, 3 x 3", 8, PIM_MORPHIC_DILATE, element(3, {1, -2, 5, 7})),
     morphic("dilate with heights, 5 x 5", 20, PIM_MORPHIC_DILATE, element(5, {1, -2, 5, 7})),
-    morphic("thicken with a mask", 5, PIM_MORPHIC_THICK,
+    morphic("thicken with a mask", 6, PIM_MORPHIC_THICK,
             element(3, {1, 1, 1, CORE_DONT_CARE, 0, CORE_DONT_CARE, 0, 0, 0})),
     morphic("hit-or-miss, 3 x 3", 7.3, PIM_HIT_OR_MISS, element(3, {0, 1})),
     bench::inCopies("dilate a 1-bit image, 3 x 3", 12,

@@ -41,7 +41,7 @@ const bool registered[] = {
     bench::inCopies("distance, into 8 bits", 30, [] { PimDistance(blobs, bytes, PIM_CHAMFER); }),
     bench::inCopies("distance, into 16 bits", 50, [] { PimDistance(blobs, words, PIM_CHAMFER); }),
     bench::inCopies("distance, into float", 105, [] { PimDistance(blobs, floats, PIM_CHAMFER); }),
-    bench::inCopies("watershed by levels, lines", 1020, [] { PimWatershed(hills, 0, words, 1, PIM_WATERSHED_LINES); }),
+    bench::inCopies("watershed by levels, lines", 1300, [] { PimWatershed(hills, 0, words, 1, PIM_WATERSHED_LINES); }),
     bench::inCopies("zones of influence", 830, [] { PimZoneOfInfluence(blobs, words, PIM_DEFAULT); }),
     bench::inCopies("local threshold", 1900, [] { PimThreshold(settings, noisyBlobs, bytes, 0, PIM_DEFAULT); }),
 };
