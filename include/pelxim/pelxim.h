@@ -592,8 +592,7 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
 #define PIM_WATERSHED_SKIP_LAST 0x100u   /* the level that comes last isn't flooded: the background of a distance map */
 #define PIM_WATERSHED_FILL_SOURCE 0x200u /* writes into the source, too: basins filled up to where they overflow */
 #define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels; 255 is a wall, in 16-bit destinations 65535 */
-
-/* Basins beside those labels count from 1, too: no line runs between one and a marker with the same number. */
+/* (Basins beside those labels count from 1, too: no line runs between one and a marker with the same number.) */
 
 /* Floods an image level by level and divides it into the basins that fill. `marker` may be 0. If it isn't, each
  * connected region where it is 0 becomes a basin. So does each minimum (or maximum) of the source that is at least
