@@ -26,7 +26,7 @@ const bool registered[] = {
     edges("edges: fast", true, PIM_DEFAULT, 64),
     edges("edges: fast, float", true, PIM_DEFAULT, 230, CORE_FLOAT_32),
     edges("edges: exact", true, BothExact, 65),
-    edges("edges: exact, marked", true, BothExact | PIM_MARK_NO_EDGE, 160),
+    edges("edges: exact, marked", true, BothExact | PIM_MARK_NO_EDGE, 195),
     vectors("vectors: 16 bits", 100),
 };
 

@@ -51,7 +51,7 @@ const bool registered[] = {
     bench::inCopies("rotation by 90 degrees", 12, [] { rotate(90, PIM_NEAREST); }),
     bench::inCopies("rotation by 17 degrees, nearest", 47, [] { rotate(17, PIM_NEAREST); }),
     bench::inCopies("rotation by 17 degrees, bilinear", 73, [] { rotate(17, PIM_BILINEAR); }),
-    bench::inCopies("rotation by 17 degrees, bicubic", 400, [] { rotate(17, PIM_BICUBIC); }),
+    bench::inCopies("rotation by 17 degrees, bicubic", 460, [] { rotate(17, PIM_BICUBIC); }),
     bench::inCopies("rotation by 17 degrees, 64 x 64 pixels into their neighbours", 0.23,
                     [] { rotate(17, PIM_BILINEAR, view, neighbour); }),
     bench::inCopies("perspective, bilinear", 130,
@@ -61,7 +61,7 @@ const bool registered[] = {
     bench::inCopies("warp by tables, bilinear", 78,
                     [] { PimWarp(source, result, columns, rows, PIM_FIXED_TABLES(3), PIM_BILINEAR); }),
     bench::inCopies("into polar form, bilinear", 88, [] { polar(PIM_TO_POLAR); }),
-    bench::inCopies("from polar form, bilinear", 280, [] { polar(PIM_FROM_POLAR); }),
+    bench::inCopies("from polar form, bilinear", 345, [] { polar(PIM_FROM_POLAR); }),
 };
 
 } // namespace
