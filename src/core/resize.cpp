@@ -115,10 +115,18 @@ void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns
     // A block has at most that many columns, and those of the source that it needs are hardly more.
     constexpr std::int64_t most = BlockRowBytes / sizeof(Sum);
     const auto step = static_cast<std::int32_t>(std::clamp<std::int64_t>(most * columns.size() / from.sizeX, 1, most));
-    const auto runAt = [&](std::int32_t x) { return PixelRun{x, std::min(step, columns.size() - x)}; };
-    std::int32_t widest = runAt(0).size;
-    for (std::int32_t x = 0; x < columns.size(); x += step)
-        widest = std::max(widest, columns.sourceOf(runAt(x)).size);
+    struct Block {
+        PixelRun results, source;
+    };
+    const std::int32_t count = (columns.size() + step - 1) / step;
+    WorkArray<Block> blocks(count);
+    std::int32_t widest = 0;
+    for (std::int32_t block = 0; block < count; ++block) {
+        const std::int32_t first = block * step;
+        const PixelRun run{first, std::min(step, columns.size() - first)}, source = columns.sourceOf(run);
+        blocks[block] = {run, source};
+        widest = std::max({widest, run.size, source.size});
+    }
 
     // Each stage goes from one half of the memory into the other.
     const std::size_t half = static_cast<std::size_t>(widest) * BlockRows * sizeof(Sum);
@@ -130,8 +138,8 @@ void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns
         divisors.fill(1);
         for (std::int32_t row = 0; row < height; ++row)
             divisors[static_cast<std::size_t>(row)] = rows.divisor(y + row);
-        for (std::int32_t x = 0; x < columns.size(); x += step) {
-            const PixelRun run = runAt(x), source = columns.sourceOf(run);
+        for (std::int32_t block = 0; block < count; ++block) {
+            const auto [run, source] = blocks[block];
             const HostBuffer sums = blockIn<Sum>(one, source.size, BlockRows);
             for (std::int32_t row = 0; row < height; ++row)
                 addRows(rowsOf<Sum>(sums).row(row), from.part(source.first, 0, source.size, from.sizeY),
@@ -142,7 +150,7 @@ void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns
             turn<Sum>(turned, sums);
             const HostBuffer results = blockIn<Sum>(one, BlockRows, run.size);
             addColumns(rowsOf<Sum>(results), rowsOf<Sum>(turned), source.first, columns, run, divisors);
-            store<Sum>(to.part(x, y, run.size, height), results, other);
+            store<Sum>(to.part(run.first, y, run.size, height), results, other);
         }
     }
 }

@@ -31,8 +31,8 @@ struct Lowest {
     static constexpr std::uint32_t ofBits(std::uint32_t a, std::uint32_t b) { return a & b; }
 };
 
-// It does beside a NaN, which is neither less nor greater, and a negative zero, which equals the positive one. Without
-// them floats can take the faster ways of the integers.
+// Whether it shows in which order pixels are compared. It does beside a NaN, which is neither less nor greater, and a
+// negative zero, which equals the positive one. Without them floats can take the faster ways of the integers.
 inline bool orderMatters(const HostBuffer &piece)
 {
     if (!isFloat(piece.type))

@@ -17,6 +17,7 @@ struct WordGrid : BorderedGrid {
 
     std::uint16_t *row(std::int32_t y) { return words.data() + at(0, y); }
     const std::uint16_t *row(std::int32_t y) const { return words.data() + at(0, y); }
+    HostBuffer image() { return imageIn(words.data()); }
     std::uint16_t highest() const // of the image
     {
         std::uint16_t result = 0;

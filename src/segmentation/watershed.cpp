@@ -26,20 +26,20 @@ public:
     {
         WordGrid grid(image_.sizeX, image_.sizeY);
         grid.fillBorder(0xFFFF);
-        copyPixels(grid.imageIn(grid.words.data()), image_);
+        copyPixels(grid.image(), image_);
         invert(grid);
         return grid;
     }
     void write(WordGrid &grid) const // changes it
     {
         invert(grid);
-        copyPixels(image_, grid.imageIn(grid.words.data()));
+        copyPixels(image_, grid.image());
     }
 
 private:
     void invert(WordGrid &grid) const
     {
-        const HostBuffer words = grid.imageIn(grid.words.data());
+        const HostBuffer words = grid.image();
         forEachPixel<std::uint16_t>(
             words, [bits = inverted_](std::uint16_t word) { return static_cast<std::uint16_t>(word ^ bits); },
             rowsOf<std::uint16_t>(words));

@@ -30,6 +30,7 @@ void run(const Context &context, std::initializer_list<Step> steps)
     for (const Step &step : steps) {
         const std::int64_t before = PimInquire(context, step.setting, nullptr);
         PimControl(context, step.setting, step.value);
+        SCOPED_TRACE(testing::Message() << step.setting << " = " << step.value);
         test::expectError(step.subNumber == 0 ? 0 : 6, step.subNumber);
         if (step.subNumber != 4) {
             EXPECT_EQ(PimInquire(context, step.setting, nullptr),

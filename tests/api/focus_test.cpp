@@ -179,6 +179,7 @@ TEST(Focus, SaysWhatIsWrong)
         std::int32_t result = 77;
         PdigFocus(0, wrong.image, wrong.part, wrong.function, nullptr, wrong.lowest, wrong.start, wrong.highest,
                   wrong.step, wrong.mode, &result);
+        SCOPED_TRACE(&wrong - cases);
         test::expectError(wrong.number, wrong.subNumber);
         EXPECT_EQ(result, 77);
     }

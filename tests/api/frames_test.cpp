@@ -30,6 +30,7 @@ void expectErrors(const std::vector<WrongCall> &cases)
 {
     for (const WrongCall &wrong : cases) {
         wrong.call();
+        SCOPED_TRACE(&wrong - cases.data());
         test::expectError(wrong.number, wrong.subNumber);
     }
 }

@@ -120,6 +120,7 @@ TEST(Peaks, SayWhatIsWrong)
     for (const auto &wrong : cases) {
         PimLocatePeak1d(wrong.source, wrong.positions, wrong.intensities, wrong.row, wrong.width, wrong.contrast,
                         wrong.control, wrong.reserved);
+        SCOPED_TRACE(&wrong - cases);
         test::expectError(wrong.number, wrong.subNumber);
     }
     CoreBufFree(colour);

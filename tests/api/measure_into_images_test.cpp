@@ -229,6 +229,7 @@ TEST(Labels, RefuseWordsThatContradictThemselves)
     const Image image(CORE_UNSIGNED_8, 2, 2);
     for (const std::uint32_t control :
          {0u, 0x30u, 0x1230u, 0x40u, PIM_LABEL_MARKED, PIM_FOUR_NEIGHBOURS | PIM_LABEL_MARKED | PIM_LABEL_NONZERO}) {
+        SCOPED_TRACE(control);
         PimLabel(image, image, control);
         test::expectError(6, 1);
     }

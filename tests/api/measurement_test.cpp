@@ -412,6 +412,7 @@ TEST(Measurement, SaysWhatIsWrong)
         {"two extremes", [&] { PimFindExtreme(image, extremes, PIM_FIND_BOTH); }, 6, 8},
     };
     for (const auto &wrong : cases) {
+        SCOPED_TRACE(wrong.name);
         wrong.call();
         test::expectError(wrong.number, wrong.subNumber);
     }

@@ -137,7 +137,7 @@ TEST(LocalThreshold, RefusesWhatItCantDo)
     const Settings settings, secondMode;
     PimControl(secondMode, PIM_THRESHOLD_MODE, 2);
     const Image bytes(CORE_UNSIGNED_8, 4, 4), words(CORE_UNSIGNED_16, 4, 4);
-    const auto expectError = [](int number, int subNumber) { test::expectError(number, subNumber); };
+    using test::expectError;
     for (const bool checking : {false, true}) {
         CoreControl(CORE_CHECK_ARGUMENTS, checking);
         PimThreshold(settings, words, bytes, 0, PIM_DEFAULT);
