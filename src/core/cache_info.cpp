@@ -1,6 +1,7 @@
 // Facts about the processor.
 #include "core/cache_info.h"
 
+#include "core/lasting.h"
 #include "core/test_controls.h"
 
 #include <cpuid.h>
@@ -35,8 +36,8 @@ const ProcessorFacts &processorFacts()
 {
     if (const ProcessorFacts *const pretended = test::pretendedProcessor())
         return *pretended;
-    static const ProcessorFacts facts = askProcessor();
-    return facts;
+    static const Lasting<ProcessorFacts> facts(askProcessor());
+    return facts.value;
 }
 
 } // namespace pelx

@@ -2,6 +2,7 @@
 #include "core/registry.h"
 
 #include "core/graphics_context.h"
+#include "core/lasting.h"
 #include "pelx/pelx.h"
 
 #include <mutex>
@@ -11,8 +12,9 @@ namespace pelx {
 
 namespace {
 
-std::shared_mutex mutex;                             // held for a few instructions only
-std::shared_ptr<Object> objects[LastIdentifier + 1]; // pages that no identifier has reached cost no memory
+std::shared_mutex mutex;                                              // held for a few instructions only
+constinit Lasting<std::shared_ptr<Object>[LastIdentifier + 1]> table; // untouched pages of it cost no memory
+constexpr auto &objects = table.value;
 Identifier lastGiven = LastIdentifier;
 
 bool inRange(Identifier identifier) { return identifier >= FirstIdentifier && identifier <= LastIdentifier; }
@@ -46,8 +48,8 @@ bool unregisterObject(Identifier identifier)
 Object *findObject(ThreadContext &context, Identifier identifier)
 {
     if (identifier == CORE_DEFAULT_GRAPHICS) {
-        thread_local GraphicsContext graphics;
-        return &graphics;
+        thread_local Lasting<GraphicsContext> graphics;
+        return &graphics.value;
     }
     if (!inRange(identifier))
         return nullptr;

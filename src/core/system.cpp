@@ -1,6 +1,8 @@
 // The systems of this process.
 #include "core/system.h"
 
+#include "core/lasting.h"
+
 #include <deque>
 #include <mutex>
 
@@ -8,13 +10,13 @@ namespace pelx {
 
 namespace {
 std::mutex mutex;
-std::deque<SystemObject> others; // a deque: its elements never move
+Lasting<std::deque<SystemObject>> others; // a deque: its elements never move
 } // namespace
 
 SystemObject &hostSystem()
 {
-    static SystemObject host;
-    return host;
+    static Lasting<SystemObject> host;
+    return host.value;
 }
 
 SystemObject *systemFromId(Identifier identifier)
@@ -22,7 +24,7 @@ SystemObject *systemFromId(Identifier identifier)
     if (identifier == HostSystemIdentifier)
         return &hostSystem();
     const std::lock_guard lock(mutex);
-    for (SystemObject &system : others)
+    for (SystemObject &system : others.value)
         if (system.identifier == identifier)
             return &system;
     return nullptr;
@@ -31,8 +33,8 @@ SystemObject *systemFromId(Identifier identifier)
 SystemObject &addSystem(std::int32_t type, std::function<void(const CallObject &)> receive)
 {
     const std::lock_guard lock(mutex);
-    const auto identifier = static_cast<Identifier>(HostSystemIdentifier + 0x10000 * (others.size() + 1));
-    return others.emplace_back(SystemObject{type, false, identifier, {}, std::move(receive)});
+    const auto identifier = static_cast<Identifier>(HostSystemIdentifier + 0x10000 * (others.value.size() + 1));
+    return others.value.emplace_back(SystemObject{type, false, identifier, {}, std::move(receive)});
 }
 
 } // namespace pelx

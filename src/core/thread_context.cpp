@@ -1,6 +1,8 @@
 // Per-thread state and error reporting.
 #include "core/thread_context.h"
 
+#include "core/lasting.h"
+
 #include <atomic>
 #include <cstdio>
 
@@ -12,8 +14,18 @@ std::atomic<bool> printing{false};
 
 ThreadContext &currentThread()
 {
-    thread_local ThreadContext context;
-    return context;
+    thread_local Lasting<ThreadContext> lasting;
+    // Threads come and go: their memory must go with them. Objects of the thread that end later may still make calls.
+    struct End {
+        ThreadContext &context;
+        ~End()
+        {
+            context.threadEnds = true;
+            context.inUse.shrink_to_fit();
+        }
+    };
+    thread_local const End end{lasting.value};
+    return lasting.value;
 }
 
 void printErrors(bool on) { printing = on; }
@@ -45,6 +57,11 @@ CallScope::CallScope(ThreadContext &context, const char *operation) : context_(c
     context.operation = operation;
 }
 
-CallScope::~CallScope() { context_.inUse.resize(inUse_); }
+CallScope::~CallScope()
+{
+    context_.inUse.resize(inUse_);
+    if (context_.threadEnds)
+        context_.inUse.shrink_to_fit();
+}
 
 } // namespace pelx

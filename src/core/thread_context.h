@@ -46,6 +46,7 @@ struct ThreadContext : CallState {
 
     // Objects that the running call uses: they stay alive until it ends, even if another thread frees them.
     std::vector<std::shared_ptr<Object>> inUse;
+    bool threadEnds = false; // then each call gives that memory back itself
 
     // Records a failure unless one is pending: the first one is what the caller must know.
     void report(const Failure &failure);

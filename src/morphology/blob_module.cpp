@@ -3,6 +3,7 @@
 
 #include "blob/pelxblob.h"
 #include "core/buffer_object.h"
+#include "core/lasting.h"
 #include "pelxim/pelxim.h"
 
 #include <dlfcn.h>
@@ -40,7 +41,7 @@ struct BlobModule {
 };
 
 std::mutex mutex;
-std::string wanted = "libpelxblob.so.0";
+Lasting<std::string> wanted("libpelxblob.so.0");
 BlobModule functions;
 bool loaded = false; // it stays so until the process ends
 
@@ -102,15 +103,15 @@ void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std:
 bool LoadBlobModule(const char *fileName)
 {
     const std::lock_guard lock(mutex);
-    if (fileName != nullptr && wanted != fileName) {
-        wanted = fileName;
+    if (fileName != nullptr && wanted.value != fileName) {
+        wanted.value = fileName;
         loaded = false;
     }
     if (loaded)
         return true;
     const std::string directory = ownDirectory();
     void *const library =
-        directory.empty() ? nullptr : dlopen((directory + "/" + wanted).c_str(), RTLD_NOW | RTLD_LOCAL);
+        directory.empty() ? nullptr : dlopen((directory + "/" + wanted.value).c_str(), RTLD_NOW | RTLD_LOCAL);
     loaded = library != nullptr && functions.find(library);
     return loaded;
 }

@@ -2,6 +2,7 @@
 #include "morphology/mask_iteration.h"
 
 #include "core/buffer_object.h"
+#include "core/lasting.h"
 #include "core/pixel_copy.h"
 #include "morphology/connectivity_map.h"
 #include "morphology/element_operations.h"
@@ -112,14 +113,14 @@ void drive(const HostBuffer &destination, const HostBuffer &source, std::int32_t
 
 void ThickDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
-    static const std::vector<KernelView> masks = masksOf({"X1XX0X000", "X1X00100X"});
-    drive(destination, source, iterations, lowestValue(source.type), masks, thicken, ThickeningTables);
+    static const Lasting<std::vector<KernelView>> masks(masksOf({"X1XX0X000", "X1X00100X"}));
+    drive(destination, source, iterations, lowestValue(source.type), masks.value, thicken, ThickeningTables);
 }
 
 void ThinDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
-    static const std::vector<KernelView> masks = masksOf({"000X1X111", "X1X110X00"});
-    drive(destination, source, iterations, highestValue(source.type), masks, thin, ThinningTables);
+    static const Lasting<std::vector<KernelView>> masks(masksOf({"000X1X111", "X1X110X00"}));
+    drive(destination, source, iterations, highestValue(source.type), masks.value, thin, ThinningTables);
 }
 
 } // namespace pelx::pim

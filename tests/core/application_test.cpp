@@ -4,9 +4,15 @@
 #include "support/error.h"
 #include "support/image.h"
 
+#include <pelxim/pelxim.h>
+
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -112,6 +118,49 @@ TEST(Buffers, ReachPixelsBeyondFourGigabytes)
     EXPECT_EQ(pixel, 7);
     CoreBufFree(corner);
     CoreBufFree(image);
+}
+
+// An image that a global or thread-local object of the application holds.
+struct Held {
+    CoreIdentifier image = 0;
+
+    ~Held()
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // other threads go on meanwhile
+        CoreBufFree(image);
+        if (CoreGetError(nullptr) != 0)
+            std::_Exit(2);
+    }
+};
+
+void endWhileOthersWork()
+{
+    const auto makeImage = [] { return CoreBufAlloc2d(CORE_HOST_SYSTEM, 40, 40, CORE_UNSIGNED_8, CORE_IMAGE); };
+    static Held global;
+    global.image = makeImage();
+
+    std::thread([&] {
+        thread_local Held own;
+        own.image = makeImage();
+    }).join();
+
+    static std::atomic<int> rounds;
+    std::thread([image = makeImage()] {
+        for (;; ++rounds) {
+            CoreBufClear(image, 255);
+            PimThin(image, image, PIM_UNTIL_STABLE, PIM_GREY);
+            if (CoreGetError(nullptr) != 0)
+                std::_Exit(3);
+        }
+    }).detach();
+    while (rounds == 0)
+        std::this_thread::yield();
+    std::exit(0);
+}
+
+TEST(ProcessDeathTest, ServesCallsUntilTheVeryEnd)
+{
+    EXPECT_EXIT(endWhileOthersWork(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace
