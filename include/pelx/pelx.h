@@ -153,7 +153,7 @@ void CoreGraphicsFree(CoreIdentifier context);
 
 /* --- Digitizers: where live images come from ------------------------------------------------------------------- */
 
-/* A function of the application that brings the next image of a camera into `image`. */
+/* A function of the application that brings the next image of a camera into `image`. It must not throw. */
 typedef void (*CoreGrabFunction)(CoreIdentifier image, void *userData);
 
 /* Makes a digitizer that calls the function with `userData` for every image. Returns its identifier, or 0. */

@@ -3,7 +3,8 @@
  * Images are made and freed with <pelx/pelx.h>. Unless it says otherwise, an operation reads its sources and writes its
  * destination over their common area, band by band, and any pixel types may meet in one call. (Scaling, rotation and
  * warps fill the whole destination, floods and frames take 8 and 16 bits.) An image may be source and destination at
- * once. An operation that can't run leaves its destination as it was and an error for CoreGetError.
+ * once. An operation that can't run leaves its destination as it was and an error for CoreGetError; only where memory
+ * runs out on the way may a part of it be done.
  */
 #ifndef PELXIM_PELXIM_H
 #define PELXIM_PELXIM_H
@@ -420,9 +421,8 @@ void PimRankUnpack(struct CallObject *call);
  * With PIM_BINARY, and from a 1-bit source in any mode, an entry asks for a pixel that is 0 or one that isn't. Where
  * all entries get what they ask for, thickening sets a pixel and thinning clears it. Dilation sets one where any entry
  * does, erosion clears it where any doesn't. Pixels left and right of the image, or of a view, take no part then, and
- * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is PIM_GREY.
- *
- * Area filters of masks need more memory for some bands than for others: where it runs out, the first may be done. */
+ * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is
+ * PIM_GREY. */
 void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
                 uint32_t mode);
 void PimMorphicUnpack(struct CallObject *call);
@@ -600,8 +600,7 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
  * only the marker makes basins.
  *
  * Images have 8 or 16 bits. Where there are more basins than labels, these repeat; lines run between all of them.
- * Pixels in no basin are 0 among labels, all ones by immersion. Some bands need more memory than others: where it runs
- * out, the first may be done. */
+ * Pixels in no basin are 0 among labels, all ones by immersion. */
 void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
                   uint32_t control);
 void PimWatershedUnpack(struct CallObject *call);
@@ -803,7 +802,7 @@ void PimControlUnpack(struct CallObject *call);
 /* --- Focus search: the lens position at which a live image is sharpest ---------------------------------------------
  */
 
-/* A function of the application that moves the lens. It may call any operation. */
+/* A function of the application that moves the lens. It may call any operation, but not throw. */
 typedef void (*PimFocusFunction)(int32_t event, int32_t position, void *userData);
 #define PIM_FOCUS_MOVE 99   /* the lens must go to this position now; an image is grabbed afterwards */
 #define PIM_FOCUS_FOUND 100 /* the search has ended: here the image is sharpest */

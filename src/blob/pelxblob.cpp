@@ -3,6 +3,7 @@
 
 #include "core/buffer_object.h"
 #include "core/graphics_context.h"
+#include "core/pixel_loop.h"
 #include "pelxim/pelxim.h"
 
 #include <utility>
@@ -79,21 +80,22 @@ void withObject(CoreIdentifier identifier, bool wordsKnown, Work &&work)
     });
 }
 
-// How many pixels have each label.
-std::vector<std::uint32_t> countLabels(CoreIdentifier labels)
+// How many pixels have each label. Neighbours mostly share one.
+std::vector<std::uint32_t> countLabels(const HostBuffer &labels)
 {
-    const auto read = [](std::uint32_t kind, std::int32_t entries, auto measure) {
-        std::vector<std::uint32_t> values(static_cast<std::size_t>(entries));
-        const CoreIdentifier result = PimAllocResult(CORE_HOST_SYSTEM, entries, kind, nullptr);
-        measure(result);
-        PimGetResult(result, PIM_ENTRIES, values.data());
-        PimFree(result);
-        return values;
-    };
-    const auto highest =
-        read(PIM_EXTREME_RESULT, 1, [=](CoreIdentifier result) { PimFindExtreme(labels, result, PIM_FIND_MAXIMUM); });
-    return read(PIM_HISTOGRAM_RESULT, static_cast<std::int32_t>(highest[0]) + 1,
-                [=](CoreIdentifier result) { PimHistogram(labels, result); });
+    std::vector<std::uint32_t> counts(1);
+    for (std::int32_t y = 0; y < labels.sizeY; ++y) {
+        const std::uint32_t *const row = rowsOf<const std::uint32_t>(labels).row(y);
+        for (std::int32_t x = 0, first = 0; x < labels.sizeX; first = x) {
+            const std::uint32_t label = row[x];
+            while (x < labels.sizeX && row[x] == label)
+                ++x;
+            if (label >= counts.size())
+                counts.resize(label + std::size_t{1});
+            counts[label] += static_cast<std::uint32_t>(x - first);
+        }
+    }
+    return counts;
 }
 
 } // namespace
@@ -138,7 +140,8 @@ void PblobCalculate(CoreIdentifier source, CoreIdentifier grey, CoreIdentifier, 
         if (blobs.ofZeros)
             PimArith(source, 0, blobs.selected, PIM_NOT);
         PimLabel(blobs.ofZeros ? blobs.selected : source, blobs.labels, blobs.connectivity | PIM_LABEL_NONZERO);
-        blobs.areas = countLabels(blobs.labels);
+        if (const BufferObject *const labels = CoreBufferFromId(currentThread(), blobs.labels))
+            blobs.areas = countLabels(labels->band(0));
     });
 }
 

@@ -61,6 +61,7 @@ template <class Work>
 void forEachBand(BufferObject &destination, const BufferObject &source, Word interpolationMode,
                  const ReadableSource::ReadPart &readPart, Work work)
 {
+    const MemoryKeeper keeper; // what the first band needs is there for the others
     const ReadableSource from = readSource(source, destination, interpolationMode, readPart);
     for (std::int32_t band = 0; band < CommonArea{&destination, &source}.bands; ++band)
         work(destination.band(band), from.band(band));
@@ -108,8 +109,9 @@ void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
     const bool tables = byTables(warpMode);
     const ReadableSource x =
         tables ? readTable(first, destination) : ReadableSource(first, destination, PixelType::F32, Reach::WholeImage);
-    const std::optional<ReadableSource> y =
-        tables ? std::optional<ReadableSource>(readTable(*second, destination)) : std::nullopt;
+    std::optional<ReadableSource> y;
+    if (tables)
+        y.emplace(readTable(*second, destination));
     const HostBuffer rows = y ? y->band(0) : HostBuffer();
     const auto readPart = [&](const HostBuffer &from) {
         return tables ? readByLutWarp(from, x.band(0), rows, warpMode)

@@ -283,7 +283,7 @@ TEST(AreaFilters, NeedTheBlobModuleForOneBitImages)
     EXPECT_TRUE(pelx::pim::LoadBlobModule("libpelxblob.so.0"));
 
     const Image deeper(CORE_UNSIGNED_8, 40, 3);
-    for (int first = 0; first < 6; ++first) {
+    for (int first = 0; first < 12; ++first) {
         pelx::test::failAllocations(first, 1);
         filter(PIM_SQUARE_3, 5);
         if (CoreGetError(nullptr) != 0) {

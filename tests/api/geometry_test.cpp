@@ -3,6 +3,7 @@
 #include "support/warp_check.h"
 
 #include "core/system.h"
+#include "core/test_controls.h"
 #include "core/thread_context.h"
 #include "layers/record_server.h"
 
@@ -252,6 +253,24 @@ TEST(Rotation, MovesPixelsByQuarterTurnsUnchanged)
             PimRotate(image, image, 90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BEST);
         EXPECT_EQ(image.pixels(), before) << test::nameOf(type);
     }
+}
+
+TEST(Rotation, ChangesAllPixelsOrNoneWhereMemoryEnds)
+{
+    const Image source(test::Bands{3}, CORE_UNSIGNED_8, 4, 4, std::vector<Value>(48, 1));
+    const Image result(test::Bands{3}, CORE_UNSIGNED_16, 4, 4);
+    for (const double angle : {90, 30})
+        for (int first = 0; first < 8; ++first) {
+            CoreBufClear(result, 7);
+            const std::vector<Value> before = result.pixels();
+            pelx::test::failAllocations(first, 1);
+            PimRotate(source, result, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT);
+            pelx::test::failAllocations(0, 0);
+            const bool done = CoreGetError(nullptr) == 0;
+            EXPECT_EQ(result.pixels() != before, done) << angle << " degrees, allocation " << first;
+            for (int band = 0; done && band < 3; ++band)
+                EXPECT_EQ(result.pixels()[static_cast<std::size_t>(16 * band + 5)], 1) << "band " << band;
+        }
 }
 
 TEST(Rotation, KeepsWhiteWhite)
