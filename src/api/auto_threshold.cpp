@@ -131,6 +131,8 @@ std::optional<Level> RefineThreshold(const Counts &counts, Level threshold)
 Level FindThreshold(const Counts &histogram)
 {
     const auto [lowest, highest] = HistogramNonZeroRange(histogram);
+    if (lowest == highest)
+        return lowest;
     bool filterEnds = true, splitAtMean = true;
     for (int passes = 4; passes >= 0;) {
         Counts counts = histogram;
@@ -182,9 +184,8 @@ double AutoThresholdInteger(BufferObject &plane)
 double AutoThresholdWide(BufferObject &plane)
 {
     constexpr double highest = 65535;
-    const ValueRange found = rangeOfBuffer(plane);
-    const double minimum = std::max(found.lowest, lowestValue(plane.type())); // it may be infinite
-    const double range = std::min(found.highest, highestValue(plane.type())) - minimum;
+    const auto [minimum, maximum] = finiteRangeOf(plane);
+    const double range = maximum - minimum;
     if (!(range > 0))
         return minimum;
 

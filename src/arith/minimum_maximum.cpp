@@ -26,7 +26,7 @@ void compareImages(const HostBuffer &destination, const HostBuffer &a, const Hos
     recordTier(tier);
 }
 
-// Both take a constant that lies between the lowest and the highest pixel of the source.
+// Integers take a constant that lies between the lowest and the highest pixel of the source.
 template <class Formula>
 void compareWithConstant(const HostBuffer &destination, const HostBuffer &source, double constant)
 {
@@ -58,9 +58,10 @@ void DispatchMaxImages(const HostBuffer &destination, const HostBuffer &a, const
 void DispatchMinConst(const HostBuffer &destination, const HostBuffer &source, double constant)
 {
     const auto [pixels, limit] = besideConstant(source, destination, constant);
-    if (limit >= highestValue(pixels.type))
+    const bool integers = !isFloat(pixels.type); // floats can be infinite, or no numbers
+    if (integers && limit >= highestValue(pixels.type))
         copyPixels(destination, pixels);
-    else if (limit <= lowestValue(pixels.type))
+    else if (integers && limit <= lowestValue(pixels.type))
         fillPixels(destination, limit);
     else
         compareWithConstant<Minimum>(destination, pixels, limit);
@@ -69,9 +70,10 @@ void DispatchMinConst(const HostBuffer &destination, const HostBuffer &source, d
 void DispatchMaxConst(const HostBuffer &destination, const HostBuffer &source, double constant)
 {
     const auto [pixels, limit] = besideConstant(source, destination, constant);
-    if (limit <= lowestValue(pixels.type))
+    const bool integers = !isFloat(pixels.type); // floats can be infinite, or no numbers
+    if (integers && limit <= lowestValue(pixels.type))
         copyPixels(destination, pixels);
-    else if (limit >= highestValue(pixels.type))
+    else if (integers && limit >= highestValue(pixels.type))
         fillPixels(destination, limit);
     else
         compareWithConstant<Maximum>(destination, pixels, limit);

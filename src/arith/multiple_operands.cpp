@@ -174,7 +174,7 @@ Tier chooseMultipleTier(const HostBuffer &destination, std::span<const HostBuffe
         fits &= source->type == destination.type && source->wholeDepth == source->depth();
         inPlace |= source->address == destination.address;
     }
-    const bool wholeGroups = destination.sizeX * destination.depth() % 64 == 0;
+    const bool wholeGroups = std::int64_t{destination.sizeX} * destination.depth() % 64 == 0;
     return chooseTier(destination, sources, {.mmx = fits && (!inPlace || wholeGroups || readsAhead)});
 }
 

@@ -10,9 +10,9 @@ namespace pelx::pim {
 
 Shift::Shift(double displacement)
 {
-    const double above = std::ceil(displacement);
+    const double rounded = std::ceil(16 * displacement - 0.5) / 16, above = std::ceil(rounded);
     whole = static_cast<std::int32_t>(above);
-    sixteenths = static_cast<std::int32_t>(16 * (above - displacement) + 0.5);
+    sixteenths = static_cast<std::int32_t>(16 * (above - rounded));
 }
 
 KernelView InterpolationKernel(const Shift &x, const Shift &y)

@@ -8,7 +8,7 @@ namespace pelx::pim {
 // A displacement along one axis, rounded to the nearest sixteenth of a pixel: whole - sixteenths / 16.
 struct Shift {
     std::int32_t whole = 0;
-    std::int32_t sixteenths = 0; // 0 to 16
+    std::int32_t sixteenths = 0; // 0 to 15
 
     explicit Shift(double displacement);
 

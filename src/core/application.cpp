@@ -20,7 +20,7 @@ constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"}
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
 constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
-constexpr Failure BadKernelKind{CORE_ERROR_ARGUMENT, 13, "there is no such kind of kernel"};
+constexpr Failure BadKernelWord{CORE_ERROR_ARGUMENT, 13, "that setting of kernels doesn't take such a value"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
 constexpr Failure NoGrabFunction{CORE_ERROR_ARGUMENT, 12, "a digitizer needs a function that brings its images"};
 constexpr Failure BadSystem{CORE_ERROR_IDENTIFIER, 1, "an identifier names no system"};
@@ -76,6 +76,22 @@ HostBuffer packedRows(const HostBuffer &band, std::byte *pixels)
     result.type = isBinary(band.type) ? PixelType::U8 : band.type;
     result.pitchBytes = std::ptrdiff_t{band.sizeX} * result.depth() / 8;
     return result;
+}
+
+// Whether a setting of kernels takes that value: some know a few words only.
+bool takesValue(std::uint32_t setting, std::int32_t value)
+{
+    const auto isOneOf = [value](auto... words) { return ((value == words) || ...); };
+    switch (setting) {
+    case CORE_KERNEL_ABSOLUTE:
+    case CORE_KERNEL_SATURATION: return isOneOf(CORE_ON, CORE_OFF);
+    case CORE_KERNEL_OVERSCAN:
+        return isOneOf(CORE_OVERSCAN_NEAREST, CORE_OVERSCAN_CONSTANT, CORE_OVERSCAN_NONE, CORE_OVERSCAN_ANY,
+                       std::int32_t{DefaultMarker});
+    case CORE_KERNEL_APPROXIMATION: return isOneOf(CORE_SAMPLED, CORE_OFF);
+    case CORE_KERNEL_KIND: return isOneOf(CORE_COEFFICIENTS, CORE_FIRST_ORDER, CORE_SECOND_ORDER);
+    default: return true;
+    }
 }
 
 void exchangePixels(const char *operation, CoreIdentifier identifier, std::byte *pixels, bool put)
@@ -236,6 +252,8 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
             return;
         if ((buffer->kind & (KernelKind | StructuringElementKind)) == 0)
             return context.report(NoKernel);
+        if (!takesValue(setting, value))
+            return context.report(BadKernelWord);
         KernelAttributes &attributes = buffer->kernelAttributes();
         const auto centre = [value](std::int32_t size) { return value == CORE_CENTRE ? middleOf(size) : value; };
         switch (setting) {
@@ -247,11 +265,7 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
         case CORE_KERNEL_CENTRE_X: attributes.centreX = centre(buffer->sizeX()); break;
         case CORE_KERNEL_CENTRE_Y: attributes.centreY = centre(buffer->sizeY()); break;
         case CORE_KERNEL_APPROXIMATION: attributes.approximation = value; break;
-        case CORE_KERNEL_KIND:
-            if (value != CORE_COEFFICIENTS && value != CORE_FIRST_ORDER && value != CORE_SECOND_ORDER)
-                return context.report(BadKernelKind);
-            attributes.kind = value;
-            break;
+        case CORE_KERNEL_KIND: attributes.kind = value; break;
         case CORE_KERNEL_OPERATION: attributes.operation = value; break;
         case CORE_KERNEL_SMOOTHNESS: attributes.smoothness = value; break;
         default: context.report(BadSetting);

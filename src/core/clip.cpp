@@ -9,9 +9,12 @@ namespace pelx {
 void clipBuffer(BufferObject &destination, BufferObject &source, Condition condition, double low, double high,
                 double writeLow, double writeHigh)
 {
-    // Only beside a range there are two sides, and all pixels are below one that their type doesn't reach.
+    // Only beside a range there are two sides. All pixels are below one that their type doesn't reach, and none is
+    // below one that begins with no number.
     if (condition != Condition::OutOfRange || low > highestValue(source.type()))
         writeHigh = writeLow;
+    else if (std::isnan(low))
+        writeLow = writeHigh;
 
     // Beside floats, 1-bit pixels are floats, too: else a 0.3 would be rounded to 0 on its way to them.
     const bool asFloats = isBinary(destination.type()) && isFloat(source.type());

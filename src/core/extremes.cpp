@@ -36,7 +36,14 @@ ValueRange searchPieces(BufferObject &source, Search search)
 
 } // namespace
 
-ValueRange rangeOfBuffer(BufferObject &source) { return searchPieces(source, rangeOf); }
+ValueRange finiteRangeOf(BufferObject &source)
+{
+    return searchPieces(source, [](const HostBuffer &piece) {
+        // An infinite pixel comes as one that is no number: those don't count.
+        const auto finite = [](float pixel) { return std::isfinite(pixel) ? pixel : NAN; };
+        return isFloat(piece.type) ? rangeOfValues<float>(piece, finite, NoFilter()) : rangeOf(piece);
+    });
+}
 
 void findExtremes(BufferObject &result, BufferObject &source, Extreme which)
 {

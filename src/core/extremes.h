@@ -78,8 +78,9 @@ ValueRange rangeOfValues(const HostBuffer &piece, Formula valueOf, Filter filter
 ValueRange rangeOf(const HostBuffer &piece);
 ValueRange magnitudesOf(const HostBuffer &piece);
 
-// The same for the first band of an image, on whatever system it lives.
-ValueRange rangeOfBuffer(BufferObject &source);
+// The range of the finite pixels of an image, on whatever system it lives; without any the first bound is above the
+// second.
+ValueRange finiteRangeOf(BufferObject &source);
 
 enum class Extreme : std::int32_t { Maximum = 1, Minimum = 2, Both = 3, MinimumAbs = 4, MaximumAbs = 5, BothAbs = 9 };
 

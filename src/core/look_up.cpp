@@ -108,7 +108,8 @@ void mapThroughTable(BufferObject &destination, BufferObject &source, BufferObje
     for (std::int32_t band = -1; pieces.next(); pieces.store(Conversion::Wrap)) {
         if (band != pieces.band()) {
             band = pieces.band();
-            copyPixels(entries.piece, table.band(std::min(band, table.bands() - 1)), Conversion::Nearest);
+            copyPixels(entries.piece, table.band(std::min(band, table.bands() - 1)),
+                       isBinary(destination.type()) ? Conversion::Truth : Conversion::Nearest);
         }
         mapPiece(pieces[0], pieces[1], entries.piece);
     }

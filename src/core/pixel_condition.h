@@ -60,6 +60,11 @@ void visitCondition(Condition condition, double low, double high, Visitor &&visi
     default: from = infinity, to = -infinity;
     }
 
+    if (beside && condition != Condition::NotEqual) { // nothing lies beyond a limit that is no number
+        from = std::isnan(from) ? -infinity : from;
+        to = std::isnan(to) ? infinity : to;
+    }
+
     const auto [lowest, highest] = pixelsBetween<T>(from, to);
     if constexpr (std::is_floating_point_v<T>)
         if (condition == Condition::NotEqual)

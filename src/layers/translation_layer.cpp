@@ -26,8 +26,8 @@ struct Range {
 Range coveredRange(double displacement, std::int32_t destination, std::int32_t source, std::int32_t before,
                    std::int32_t after)
 {
-    if (!(displacement >= 1.0 - source - after && displacement <= 1.0 * destination + before - 1.0 / 32))
-        return {};
+    if (!(displacement > -1.0 * source - after && displacement < 1.0 * destination + before))
+        return {}; // everything moves out
     const Shift shift(displacement);
     return {std::max(shift.whole - before, 0),
             std::min(source + after + shift.whole - (shift.taps() - 1), destination)};

@@ -18,13 +18,14 @@ struct Bins {
     template <class T>
     void count(T pixel, std::uint32_t times = 1) const
     {
-        std::uint32_t bin = 0;
-        if constexpr (std::is_floating_point_v<T>)
-            bin = narrowConstant<std::uint32_t>(pixel);
-        else
-            bin = static_cast<std::make_unsigned_t<T>>(pixel);
-        if (bin < size)
-            counts[bin] += times;
+        if constexpr (std::is_floating_point_v<T>) {
+            if (pixel > -1 && pixel < static_cast<double>(size))
+                counts[static_cast<std::uint32_t>(pixel)] += times;
+        } else {
+            const auto bin = static_cast<std::make_unsigned_t<T>>(pixel);
+            if (bin < size)
+                counts[bin] += times;
+        }
     }
 };
 
@@ -87,7 +88,7 @@ void CountScaledPixels(const HostBuffer &histogram, const HostBuffer &source, do
             for (std::int32_t x = 0; x < source.sizeX; ++x) {
                 // Rounded to single precision, so that the brightest pixels don't land a hair below their level.
                 const auto level = static_cast<float>(row[x] * scale + offset);
-                if (!std::isnan(level))
+                if (std::isfinite(level))
                     ++counts[static_cast<std::int32_t>(std::clamp(level, 0.0f, last))];
             }
         }

@@ -370,6 +370,16 @@ INSTANTIATE_TEST_SUITE_P(, ComparisonWithConstant,
                                          Comparison{"divide_shifted", PIM_DIV_CONST_SHIFTED, quotient, true}),
                          nameOfComparison);
 
+TEST(Arithmetic, ComparesInfinitePixelsWithTheLargestFloat)
+{
+    constexpr Value largest = std::numeric_limits<float>::max();
+    const test::Image source(CORE_FLOAT_32, 3, 1, {-HUGE_VALL, 1, HUGE_VALL}), result(CORE_FLOAT_32, 3, 1);
+    PimArith(source, double{largest}, result, PIM_MIN_CONST);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{-HUGE_VALL, 1, largest}));
+    PimArith(source, -double{largest}, result, PIM_MAX_CONST);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{-largest, 1, HUGE_VALL}));
+}
+
 TEST(Arithmetic, TakesAbsoluteValuesOfAllTypes)
 {
     for (const std::uint32_t d : test::AllTypes)

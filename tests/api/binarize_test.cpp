@@ -106,6 +106,10 @@ TEST(AutomaticThreshold, SeparatesPartsFromTheirNoisyBackground)
             expected.pixels[index] = index % 5 == 0 ? 255 : 0;
             picture.pixels[index] = (index % 5 == 0 ? each.bright : each.dark) + noise(random);
         }
+        if (test::isFloat(each.type)) {
+            picture.pixels[0] = HUGE_VALL; // the threshold comes from the finite ones
+            picture.pixels[1] = -HUGE_VALL;
+        }
         source.put(picture);
         PimBinarize(source, result, PIM_DEFAULT, PIM_DEFAULT, 0);
         EXPECT_EQ(result.pixels(), expected.pixels) << test::nameOf(each.type) << " " << each.dark;

@@ -466,6 +466,9 @@ TEST(Translation, RoundsToTheNearestSixteenthAndClamps)
     const Image source(CORE_SIGNED_16, 4, 1, {100, -50, 300, 20}), result(CORE_UNSIGNED_8, 4, 1, {1, 2, 3, 4});
     PimTranslate(source, result, 0.98, 0, PIM_DEFAULT); // as 1
     EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 100, 0, 255}));
+    PimTranslate(source, result, 0.01, 0, PIM_DEFAULT); // as 0: the first pixel moves, too
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{100, 0, 255, 20}));
+    result.put({4, 1, {1, 2, 3, 4}});
     PimTranslate(source, result, 0.49, 0, PIM_DEFAULT); // as 0.5
     EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 25, 125, 160}));
     for (const double nowhere : {std::nan(""), -1e300, 1e300}) {
@@ -540,6 +543,11 @@ TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
     EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_KIND);
     CoreBufControlNeighborhood(kernel, 1, 2);
     EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_ARGUMENT);
+    for (const std::uint32_t setting : {CORE_KERNEL_ABSOLUTE, CORE_KERNEL_SATURATION, CORE_KERNEL_OVERSCAN,
+                                        CORE_KERNEL_APPROXIMATION, CORE_KERNEL_KIND}) {
+        CoreBufControlNeighborhood(kernel, setting, 1);
+        test::expectError(CORE_ERROR_ARGUMENT, 13);
+    }
 }
 
 TEST(Convolution, ThatFindsNoMemoryLeavesTheDestination)

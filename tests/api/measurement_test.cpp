@@ -46,15 +46,23 @@ TEST(Histogram, CountsThePixelsOfEachValue)
         forEachImage([&](const Image &image, const Picture &picture) {
             std::vector<std::uint32_t> expected(static_cast<std::size_t>(entries));
             for (const Value pixel : picture.pixels) {
-                const std::uint32_t unsignedType = image.type == CORE_FLOAT_32 ? CORE_UNSIGNED_32 : image.type & 0xFF;
-                const Value bin = test::wrapTo(unsignedType, pixel);
-                if (bin < entries)
+                const Value bin =
+                    image.type == CORE_FLOAT_32 ? std::trunc(pixel) : test::wrapTo(image.type & 0xFF, pixel);
+                if (bin >= 0 && bin < entries)
                     ++expected[static_cast<std::size_t>(bin)];
             }
             PimHistogram(image, histogram);
             EXPECT_EQ(histogram.read(entries), expected);
         });
     }
+}
+
+TEST(Histogram, LeavesOutFloatsWithoutAnEntry)
+{
+    const Image image(CORE_FLOAT_32, 8, 1, {-0.5L, 1.9L, std::nanl(""), HUGE_VALL, -HUGE_VALL, 4294967296, -1, 2});
+    const Result histogram(PIM_HISTOGRAM_RESULT, 2);
+    PimHistogram(image, histogram);
+    EXPECT_EQ(histogram.read(2), (std::vector<std::uint32_t>{1, 1}));
 }
 
 TEST(Extremes, MayBeInfinite)
@@ -366,7 +374,8 @@ TEST(Events, CompareWithLimitsBeyondThePixelType)
         std::int32_t condition;
         double limit;
         std::uint32_t count;
-    } cases[] = {{PIM_LESS, 300, 3}, {PIM_GREATER, -1, 3}, {PIM_GREATER, 300, 0}, {PIM_EQUAL, 300, 0}};
+    } cases[] = {{PIM_LESS, 300, 3},    {PIM_GREATER, -1, 3}, {PIM_GREATER, 300, 0},  {PIM_EQUAL, 300, 0},
+                 {PIM_GREATER, NAN, 0}, {PIM_LESS, NAN, 0},   {PIM_NOT_EQUAL, NAN, 3}};
     for (const auto &asked : cases) {
         PimLocateEvent(image, result, asked.condition, asked.limit, 0);
         EXPECT_EQ(result.read(1, PIM_EVENT_COUNT)[0], asked.count) << asked.condition << " " << asked.limit;

@@ -75,6 +75,15 @@ TEST(Clipping, TreatsWhatIsNoNumberByTheRules)
     EXPECT_EQ(result.pixels()[2], 1);
     PimClip(source, result, PIM_NOT_EQUAL, infinity, 0, 7, 0);
     EXPECT_EQ(result.pixels(), (std::vector<Value>{7, 7, infinity}));
+
+    // Nothing lies beyond a limit that is no number.
+    const test::Image bytes(CORE_SIGNED_8, 3, 1, {-4, 0, 4});
+    for (const std::int32_t condition : {PIM_GREATER, PIM_LESS}) {
+        PimClip(bytes, result, condition, std::nan(""), 0, 9, 9);
+        EXPECT_EQ(result.pixels(), bytes.pixels()) << condition;
+    }
+    PimClip(bytes, result, PIM_OUT_OF_RANGE, std::nan(""), -2, 8, 9);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{-4, 9, 9}));
 }
 
 TEST(Clipping, OfFloatsIntoOneBitKeepsFractions)
@@ -112,6 +121,14 @@ TEST(LookUpMapping, IsExactForAllTypes)
         if (HasFatalFailure())
             return;
     }
+}
+
+TEST(LookUpMapping, OfFloatsIntoOneBitKeepsFractions)
+{
+    const test::Image table(CORE_FLOAT_32, 3, 1, {0, 0.3L, -0.1L}, CORE_LOOK_UP_TABLE);
+    const test::Image source(CORE_UNSIGNED_8, 3, 1, {0, 1, 2}), result(CORE_ONE_BIT, 3, 1);
+    PimLutMap(source, result, table);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{0, 1, 1}));
 }
 
 // --- Shifting ---
