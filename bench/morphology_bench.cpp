@@ -91,6 +91,7 @@ const bool registered[] = {
     median("median 7 x 7", 370, square7, source, result),
     median("median 5 x 5, 1-bit", 21, PIM_SQUARE_5, noise, bits),
     median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),
+    median("median 7 x 7, float", 4700, square7, floats, floatResult),
     bench::inCopies("connectivity map, 1-bit noise", 34, [] { PimConnectMap(noise, bits, table); }),
     bench::inCopies("connectivity map, 1-bit text", 20, [] { PimConnectMap(letters, bits, table); }),
     morphic("dilate with zeros, 3 x 3", 7.3, PIM_MORPHIC_DILATE, element(3, {0})),

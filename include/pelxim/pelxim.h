@@ -345,6 +345,9 @@ void PimEdgeDetect(CoreIdentifier source, CoreIdentifier magnitude, CoreIdentifi
 void PimEdgeDetectUnpack(struct CallObject *call);
 
 /* --- Morphology and rank filters: every pixel becomes one of those around it ----------------------------------------
+ *
+ * In float images NaN marks missing pixels. With PIM_GREY a NaN takes no part, and comes out only where there is
+ * nothing else; thinning, thickening and area filters leave it where it is.
  */
 
 /* How the pixels are seen: */

@@ -45,14 +45,13 @@ constexpr std::int32_t RunLength = 2048; // what is computed for a run stays in 
 // Calls visitor(x, y, length, source) for every run of a destination. The pixel at the source's own corner lies under
 // the first element of the kernel when that is applied to the destination's pixel (0, 0).
 template <class Visitor>
-void forEachRun(const HostBuffer &destination, const HostBuffer &source, Visitor visitor,
-                std::int32_t longest = RunLength)
+void forEachRun(const HostBuffer &destination, const HostBuffer &source, Visitor visitor)
 {
     for (std::int32_t y = 0; y < destination.sizeY; ++y)
-        for (std::int32_t x = 0; x < destination.sizeX; x += longest) {
+        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
             const std::byte *const corner =
                 source.address + y * source.pitchBytes + std::ptrdiff_t{x} * source.depth() / 8;
-            visitor(x, y, std::min(longest, destination.sizeX - x), RunSource{corner, source.pitchBytes});
+            visitor(x, y, std::min(RunLength, destination.sizeX - x), RunSource{corner, source.pitchBytes});
         }
 }
 

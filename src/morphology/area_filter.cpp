@@ -28,10 +28,6 @@ struct Levels {
     explicit Levels(const HostBuffer &source) : grid(source.sizeX, source.sizeY), memory(grid.positions())
     {
         copyPixels(pixels(), source);
-        if constexpr (std::is_floating_point_v<T>)
-            std::replace_if(
-                data(), data() + grid.positions(), [](T level) { return level != level; },
-                std::numeric_limits<T>::lowest());
     }
 
     T *data() { return memory.data(); }
@@ -50,14 +46,17 @@ std::uint32_t rankOf(T level)
     }
 }
 
-// The positions of all pixels, the highest levels first for an opening, the lowest for a closing.
+// The positions of all pixels, the highest levels first for an opening, the lowest for a closing. Those of missing
+// pixels come last, and each is a level of its own.
 template <class T>
 WorkArray<std::int32_t> positionsByLevel(const BorderedGrid &grid, const T *levels, bool opening)
 {
     const auto forEachPixel = [&](auto visit) {
         for (std::int32_t y = 0; y < grid.sizeY; ++y)
-            for (std::int32_t position = grid.at(0, y); position < grid.at(grid.sizeX, y); ++position)
-                visit(position, opening ? ~rankOf(levels[position]) : rankOf(levels[position]));
+            for (std::int32_t position = grid.at(0, y); position < grid.at(grid.sizeX, y); ++position) {
+                const std::uint32_t rank = rankOf(levels[position]);
+                visit(position, std::isnan(levels[position]) ? UINT32_MAX : opening ? ~rank : rank);
+            }
     };
     const std::int32_t count = grid.sizeX * grid.sizeY;
     WorkArray<std::int32_t> order(count);

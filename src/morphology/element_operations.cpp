@@ -32,8 +32,7 @@ template <class Extreme, class T>
             lines.part(std::min(k * length, right), std::min(k * length, down), joined.sizeX, joined.sizeY));
     };
     const auto join = [](T a, T b, T c, T d, T e) {
-        return Extreme::of(Extreme::of(Extreme::of(a, b), Extreme::of(c, d)),
-                           Extreme::of(e, Extreme::template start<T>));
+        return Extreme::of(Extreme::of(Extreme::of(a, b), Extreme::of(c, d)), e);
     };
     forEachPixel<T>(joined, join, line(0), line(1), line(2), line(3), line(4));
 }
@@ -81,17 +80,17 @@ void foldSums(const HostBuffer &destination, const HostBuffer &source, const Ker
     const bool rectangle =
         zeros &&
         element.taps.size() == static_cast<std::size_t>(element.sizeX) * static_cast<std::size_t>(element.sizeY) &&
-        element.taps.size() > 1 && !orderMatters(corner);
-    visitPixelType(source.type, [&]<class T> {
+        element.taps.size() > 1;
+    visitOrder<Extreme>(corner, [&]<class Order, class T> {
         if (rectangle)
             try {
-                return foldRectangle<Extreme, T>(destination, corner, element);
+                return foldRectangle<Order, T>(destination, corner, element);
             } catch (const std::bad_alloc &) { // entry by entry, then: of several iterations no later one may fail
             }
         if (zeros)
-            foldRows(destination, corner, Window<PixelEntry<Extreme, T>>(element.taps));
+            foldRows(destination, corner, Window<PixelEntry<Order, T>>(element.taps));
         else
-            foldRows(destination, corner, Window<SumEntry<Extreme, T>>(element.taps));
+            foldRows(destination, corner, Window<SumEntry<Order, T>>(element.taps));
     });
 }
 
@@ -173,11 +172,17 @@ KernelView binaryElement(const HostBuffer &element, bool inverted = false)
 
 // --- Thickening and thinning ---
 
+// Floats always take the order of numbers: to look for missing pixels before each mask would take longer.
+template <class Extreme, class T>
+using OrderFor = std::conditional_t<std::is_floating_point_v<T>, OfNumbers<Extreme>, Extreme>;
+
+// Where only missing pixels lie under one kind of entries, its extreme is a NaN. The comparisons are written so that it
+// hinders no change, as if there were no such entries.
 struct Thickening {
     template <class T>
     static constexpr bool changes(T pixel, T high, T low)
     {
-        return high <= pixel && pixel < low;
+        return !(high > pixel) && pixel < low;
     }
     template <class T>
     static constexpr T result(T, T low)
@@ -189,7 +194,7 @@ struct Thinning {
     template <class T>
     static constexpr bool changes(T pixel, T high, T low)
     {
-        return high < pixel && pixel <= low;
+        return high < pixel && !(pixel > low);
     }
     template <class T>
     static constexpr T result(T high, T)
@@ -244,8 +249,10 @@ bool change(const HostBuffer &destination, const HostBuffer &source, const Kerne
     const auto isFew = [](const std::vector<Tap> &taps) { return !taps.empty() && taps.size() <= 4; };
     bool changed = false;
     visitPixelType(source.type, [&]<class T> {
-        const Window<PixelEntry<Highest, T>> highest(background);
-        const Window<PixelEntry<Lowest, T>> lowest(foreground);
+        using High = OrderFor<Highest, T>;
+        using Low = OrderFor<Lowest, T>;
+        const Window<PixelEntry<High, T>> highest(background);
+        const Window<PixelEntry<Low, T>> lowest(foreground);
         forEachRun(destination, cornerOf(source, element),
                    [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
                        T *const results = rowsOf<T>(destination).row(y) + x;
@@ -254,10 +261,10 @@ bool change(const HostBuffer &destination, const HostBuffer &source, const Kerne
                            changed |= changeRun<Rule>(
                                results, pixels, length,
                                [under = pixelsUnder<T>(run, background)](std::int32_t at) {
-                                   return extremeOf<Highest>(under, at);
+                                   return extremeOf<High>(under, at);
                                },
                                [under = pixelsUnder<T>(run, foreground)](std::int32_t at) {
-                                   return extremeOf<Lowest>(under, at);
+                                   return extremeOf<Low>(under, at);
                                });
                            return;
                        }

@@ -6,15 +6,12 @@
 #include "core/pixel_copy.h"
 #include "morphology/order.h"
 
-#include <cstring>
-
 namespace pelx::pim {
 
 namespace {
 
-// A pass gives every pixel the best of itself and its eight neighbours at a distance. It returns false when it knows
-// that no pixel has changed. `work` is memory for a few rows.
-using Pass = bool (*)(const HostBuffer &destination, const HostBuffer &source, std::int32_t distance, std::byte *work);
+// A pass gives every pixel the best of itself and its eight neighbours at a distance. `work` is memory for a few rows.
+using Pass = void (*)(const HostBuffer &destination, const HostBuffer &source, std::int32_t distance, std::byte *work);
 
 // The row that stands for row y: the nearest one that there is.
 std::int32_t nearestRow(const HostBuffer &source, std::int32_t y)
@@ -23,7 +20,7 @@ std::int32_t nearestRow(const HostBuffer &source, std::int32_t y)
 }
 
 template <class Best, class T>
-bool passOverNumbers(const HostBuffer &destination, const HostBuffer &source, std::int32_t distance, std::byte *work)
+void passOverNumbers(const HostBuffer &destination, const HostBuffer &source, std::int32_t distance, std::byte *work)
 {
     const std::int32_t sizeX = destination.sizeX, side = std::min(distance, sizeX - 1);
     T *const line = reinterpret_cast<T *>(work), *const middle = line + side;
@@ -42,11 +39,10 @@ bool passOverNumbers(const HostBuffer &destination, const HostBuffer &source, st
         for (std::int32_t x = 0; x < sizeX; ++x)
             result[x] = Best::of(Best::of(middle[x], line[x]), right[x]);
     }
-    return true;
 }
 
 template <class Best>
-bool passOverBits(const HostBuffer &destination, const HostBuffer &source, std::int32_t distance, std::byte *work)
+void passOverBits(const HostBuffer &destination, const HostBuffer &source, std::int32_t distance, std::byte *work)
 {
     const std::int32_t count = (destination.sizeX + 31) / 32, side = std::min(distance, destination.sizeX - 1);
     const std::int32_t words = side / 32, bits = side % 32;
@@ -71,65 +67,13 @@ bool passOverBits(const HostBuffer &destination, const HostBuffer &source, std::
                                      right[k] >> bits | right[k + 1] << 1 << (31 - bits));
         writeBits(destination, y, result);
     }
-    return true;
-}
-
-// --- Floats whose order matters: the direct neighbours, row after row, compared with the best of those before ---
-
-// So many results in a row, from the neighbours that there are. Their number is known to the compiler: that makes it
-// four times as fast.
-template <class Best, std::int32_t Rows, std::int32_t Columns>
-void bestInOrder(float *result, const float *const *rows, std::int32_t column, std::int32_t count)
-{
-    constexpr std::int32_t pixels = Rows * Columns;
-    const float *first[Rows];
-    for (std::int32_t row = 0; row < Rows; ++row)
-        first[row] = rows[row] + column;
-#pragma GCC ivdep
-    for (std::int32_t x = 0; x < count; ++x) {
-        const auto pixel = [&](std::int32_t k) { return first[k / Columns][x + k % Columns]; };
-        float best = pixel(0);
-        if constexpr (pixels > 1) {
-            best = Best::of(pixel(1), best);
-#pragma GCC unroll 9
-            for (std::int32_t k = 2; k < pixels; ++k)
-                best = Best::of(best, pixel(k));
-        }
-        result[x] = best;
-    }
-}
-
-template <class Best, std::int32_t Rows>
-void rowInOrder(float *result, const float *const *rows, std::int32_t sizeX)
-{
-    if (sizeX == 1)
-        return bestInOrder<Best, Rows, 1>(result, rows, 0, 1);
-    bestInOrder<Best, Rows, 2>(result, rows, 0, 1);
-    bestInOrder<Best, Rows, 3>(result + 1, rows, 0, sizeX - 2);
-    bestInOrder<Best, Rows, 2>(result + sizeX - 1, rows, sizeX - 2, 1);
-}
-
-template <class Best>
-bool passInOrder(const HostBuffer &destination, const HostBuffer &source, std::int32_t, std::byte *)
-{
-    constexpr decltype(&rowInOrder<Best, 1>) byRows[] = {rowInOrder<Best, 1>, rowInOrder<Best, 2>, rowInOrder<Best, 3>};
-    const auto pixels = rowsOf<float>(source), results = rowsOf<float>(destination);
-    const std::int32_t sizeX = destination.sizeX;
-    bool changed = false;
-    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
-        const std::int32_t first = nearestRow(source, y - 1), last = nearestRow(source, y + 1);
-        const float *const rows[] = {pixels.row(first), pixels.row(std::min(first + 1, last)), pixels.row(last)};
-        byRows[last - first](results.row(y), rows, sizeX);
-        changed |= std::memcmp(results.row(y), pixels.row(y), static_cast<std::size_t>(sizeX) * sizeof(float)) != 0;
-    }
-    return changed;
 }
 
 // --- Several passes, strip by strip ---
 
 // Once every pixel has seen r steps far, a pass may look 2 r + 1 steps further. What lies between two passes stays in
 // the cache: a strip, and as many rows above and below it as the later passes need.
-void runPasses(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations, Pass pass, bool single)
+void runPasses(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations, Pass pass)
 {
     constexpr std::ptrdiff_t stripBytes = 64 * 1024;
     const std::int32_t sizeX = destination.sizeX, sizeY = destination.sizeY;
@@ -153,7 +97,7 @@ void runPasses(const HostBuffer &destination, const HostBuffer &source, std::int
         HostBuffer from = source.part(0, y, sizeX, target.sizeY);
         std::int32_t distance = 0;
         for (std::int32_t done = 0; done < iterations; done += distance) {
-            distance = single ? 1 : std::min(2 * done + 1, iterations - done);
+            distance = std::min(2 * done + 1, iterations - done);
             const std::int32_t left = iterations - done - distance; // for the passes after this one
             const Margins needed{0, std::min(left, from.around.top), 0, std::min(left, from.around.bottom)};
             HostBuffer to = target;
@@ -162,12 +106,8 @@ void runPasses(const HostBuffer &destination, const HostBuffer &source, std::int
                 to.around = needed;
                 std::swap(between[0], between[1]);
             }
-            const bool changed = pass(to.grown(needed), from.grown(needed), distance, work.get());
+            pass(to.grown(needed), from.grown(needed), distance, work.get());
             from = to;
-            if (!changed && left > 0) {
-                copyPixels(target, from);
-                break;
-            }
         }
     }
 }
@@ -177,16 +117,14 @@ void iterate(const HostBuffer &destination, const HostBuffer &source, std::int32
 {
     const HostBuffer rows =
         source.grown({0, std::min(iterations, source.around.top), 0, std::min(iterations, source.around.bottom)});
-    const bool inOrder = orderMatters(rows);
-    if (!inOrder) // by then every pixel has seen the whole image
-        iterations = std::min(iterations, std::max(rows.sizeX, rows.sizeY) - 1);
+    iterations =
+        std::min(iterations, std::max(rows.sizeX, rows.sizeY) - 1); // then every pixel has seen the whole image
     if (iterations <= 0)
         return copyPixels(destination, source);
-    const Pass pass = isBinary(source.type) ? passOverBits<Best>
-                      : inOrder
-                          ? passInOrder<Best>
-                          : visitPixelType(source.type, []<class T>() -> Pass { return passOverNumbers<Best, T>; });
-    runPasses(destination, source, iterations, pass, inOrder);
+    if (isBinary(source.type))
+        return runPasses(destination, source, iterations, passOverBits<Best>);
+    visitOrder<Best>(
+        rows, [&]<class Order, class T> { runPasses(destination, source, iterations, passOverNumbers<Order, T>); });
 }
 
 } // namespace

@@ -83,6 +83,8 @@ void iterate(const HostBuffer &destination, const HostBuffer &source, std::int32
         return copyPixels(destination, source);
     const WorkPiece work[] = {makeWorkPiece(*source.system, sizeX + 2, sizeY + 2, source.type),
                               makeWorkPiece(*source.system, sizeX + 2, sizeY + 2, source.type)};
+    if (isFloat(source.type)) // beyond the highest number lies infinity
+        frame = std::copysign(INFINITY, frame);
     for (const WorkPiece &framed : work)
         fillPixels(framed.piece, frame);
     const HostBuffer pixels[] = {work[0].piece.part(1, 1, sizeX, sizeY), work[1].piece.part(1, 1, sizeX, sizeY)};

@@ -1,18 +1,17 @@
-// The order of pixels: the highest and the lowest one, and whether it shows in which order floats are compared.
+// The order of pixels: the highest and the lowest one, also among floats of which some are missing.
 #pragma once
 
 #include "core/host_buffer.h"
 #include "core/pixel_loop.h"
 
-#include <bit>
-
 namespace pelx::pim {
 
 // What stays of two pixels: the second one only when it is better. Packed pixels are compared 32 at a time. The best
-// one of many starts at a limit of the type; for floats that is a finite one, and a NaN never takes part.
+// one of many starts where none is worse.
 struct Highest {
     template <class T>
-    static constexpr T start = std::numeric_limits<T>::lowest();
+    static constexpr T start = std::is_floating_point_v<T> ? -std::numeric_limits<T>::infinity()
+                                                           : std::numeric_limits<T>::lowest();
     template <class T>
     static constexpr T of(T best, T pixel)
     {
@@ -22,7 +21,8 @@ struct Highest {
 };
 struct Lowest {
     template <class T>
-    static constexpr T start = std::numeric_limits<T>::max();
+    static constexpr T start = std::is_floating_point_v<T> ? std::numeric_limits<T>::infinity()
+                                                           : std::numeric_limits<T>::max();
     template <class T>
     static constexpr T of(T best, T pixel)
     {
@@ -31,22 +31,39 @@ struct Lowest {
     static constexpr std::uint32_t ofBits(std::uint32_t a, std::uint32_t b) { return a & b; }
 };
 
-// Whether it shows in which order pixels are compared. It does beside a NaN, which is neither less nor greater, and a
-// negative zero, which equals the positive one. Without them floats can take the faster ways of the integers.
-inline bool orderMatters(const HostBuffer &piece)
-{
-    if (!isFloat(piece.type))
-        return false;
-    constexpr std::uint32_t sign = 0x80000000, infinity = 0x7F800000;
-    std::uint32_t found = 0;
-    for (std::int32_t y = 0; y < piece.sizeY && found == 0; ++y) {
-        const float *const pixels = rowsOf<float>(piece).row(y);
-        for (std::int32_t x = 0; x < piece.sizeX; ++x) {
-            const auto bits = std::bit_cast<std::uint32_t>(pixels[x]);
-            found |= static_cast<std::uint32_t>(bits == sign) | static_cast<std::uint32_t>((bits & ~sign) > infinity);
-        }
+// The same where pixels may be missing: a NaN takes no part, and stays only where there is nothing else.
+template <class Extreme>
+struct OfNumbers {
+    template <class T>
+    static constexpr T start = std::numeric_limits<T>::quiet_NaN();
+    template <class T>
+    static constexpr T of(T best, T pixel)
+    {
+        const T better = Extreme::of(best, pixel); // found before the choice, or the compiler vectorises neither
+        return best == best ? better : pixel;
     }
-    return found != 0;
+};
+
+inline bool hasMissingPixels(const HostBuffer &piece)
+{
+    std::uint32_t missing = 0; // as wide as the pixels: then the compiler vectorises it
+    for (std::int32_t y = 0; isFloat(piece.type) && y < piece.sizeY && missing == 0; ++y) {
+        const float *const pixels = rowsOf<float>(piece).row(y);
+        for (std::int32_t x = 0; x < piece.sizeX; ++x)
+            missing += pixels[x] != pixels[x];
+    }
+    return missing != 0;
+}
+
+// Calls visitor.operator()<Order, T>() with the type of the pixels, and the order that serves them. Since it may be
+// four times slower, that of numbers serves only where a pixel is missing.
+template <class Extreme, class Visitor>
+void visitOrder(const HostBuffer &piece, const Visitor &visitor)
+{
+    if (hasMissingPixels(piece))
+        visitor.template operator()<OfNumbers<Extreme>, float>();
+    else
+        visitPixelType(piece.type, [&]<class T> { visitor.template operator()<Extreme, T>(); });
 }
 
 } // namespace pelx::pim

@@ -128,44 +128,6 @@ void selectByBits(T *results, std::int32_t length, const RunSource &source, std:
     std::copy_n(best, length, results);
 }
 
-// --- Any number of entries, floats ---
-
-// Sorts by exchanges of neighbours, as many passes as there are values: that decides where a NaN ends up. Between the
-// starts of two rows of values lie `length` ones.
-void sortFloats(float *values, std::size_t entries, std::int32_t length)
-{
-    const auto exchange = [length](float *low, float *high) {
-#pragma GCC ivdep
-        for (std::int32_t x = 0; x < length; ++x) {
-            const float a = low[x], b = high[x];
-            low[x] = b < a ? b : a;
-            high[x] = b < a ? a : b;
-        }
-    };
-    for (std::size_t pass = 0; pass < entries; ++pass)
-        for (std::size_t k = pass % 2; k + 1 < entries; k += 2)
-            exchange(values + k * static_cast<std::size_t>(length),
-                     values + (k + 1) * static_cast<std::size_t>(length));
-}
-
-void rankFloats(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, std::size_t rank)
-{
-    constexpr std::size_t cached = 64 * 1024; // values
-    const auto runLength = static_cast<std::int32_t>(std::clamp<std::size_t>(cached / taps.size(), 16, RunLength));
-    const std::shared_ptr<std::byte> memory =
-        allocatePixels(taps.size() * static_cast<std::size_t>(runLength) * sizeof(float));
-    float *const values = reinterpret_cast<float *>(memory.get());
-    const auto find = [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
-        float *next = values;
-        for (const Tap &tap : taps)
-            next = std::copy_n(run.under<float>(tap), length, next);
-        sortFloats(values, taps.size(), length);
-        std::copy_n(values + (rank - 1) * static_cast<std::size_t>(length), length,
-                    rowsOf<float>(destination).row(y) + x);
-    };
-    forEachRun(destination, corner, find, runLength);
-}
-
 template <class T>
 void rankNumbers(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, std::size_t rank)
 {
@@ -181,14 +143,41 @@ void rankNumbers(const HostBuffer &destination, const HostBuffer &corner, std::s
     };
     if (const Select<T> select = findExchanges<T>(taps.size(), rank))
         forRuns(select);
-    else if constexpr (std::is_floating_point_v<T>)
-        rankFloats(destination, corner, taps, rank);
-    else if (sizeof(T) == 1 && taps.size() < 256)
-        byBits.template operator()<std::uint8_t>();
-    else if (sizeof(T) <= 2 && taps.size() < 65536)
-        byBits.template operator()<std::uint16_t>();
-    else
-        byBits.template operator()<std::uint32_t>();
+    else if constexpr (std::is_integral_v<T>) {
+        if (sizeof(T) == 1 && taps.size() < 256)
+            byBits.template operator()<std::uint8_t>();
+        else if (sizeof(T) <= 2 && taps.size() < 65536)
+            byBits.template operator()<std::uint16_t>();
+        else
+            byBits.template operator()<std::uint32_t>();
+    }
+}
+
+// --- Floats: as integers of the same order, unless exchanges serve them ---
+
+// Both the integer for the bits of a float and the bits for the integer.
+std::int32_t reordered(std::int32_t bits) { return bits < 0 ? bits ^ std::numeric_limits<std::int32_t>::max() : bits; }
+
+void rankFloats(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, std::size_t rank)
+{
+    // A NaN goes to the end that is farther from the rank. The first and the last integer are the bits of one, too.
+    using Limits = std::numeric_limits<std::int32_t>;
+    const std::int32_t missing = 2 * rank > taps.size() + 1 ? Limits::min() : Limits::max();
+    const auto toInteger = [=](float pixel) {
+        const std::int32_t integer = reordered(std::bit_cast<std::int32_t>(pixel));
+        return pixel == pixel ? integer : missing;
+    };
+    const std::int32_t below = corner.sizeY - destination.sizeY; // the rows that a result needs besides the first one
+    const std::int32_t height = std::min(std::max(64, below), destination.sizeY);
+    const WorkPiece strip = makeWorkPiece(*destination.system, corner.sizeX, height + below, PixelType::S32);
+    for (std::int32_t y = 0; y < destination.sizeY; y += height) {
+        const HostBuffer results = destination.part(0, y, destination.sizeX, std::min(height, destination.sizeY - y));
+        const HostBuffer integers = strip.piece.part(0, 0, corner.sizeX, results.sizeY + below);
+        forEachPixel<std::int32_t>(integers, toInteger,
+                                   rowsOf<float>(corner.part(0, y, integers.sizeX, integers.sizeY)));
+        rankNumbers<std::int32_t>(results, integers, taps, rank);
+        forEachPixel<std::int32_t>(results, reordered, rowsOf<std::int32_t>(results));
+    }
 }
 
 } // namespace
@@ -217,7 +206,7 @@ void DispatchRank(const HostBuffer &destination, const HostBuffer &source, const
                               : rank < 0         ? entries
                                                  : std::clamp<std::size_t>(static_cast<std::size_t>(rank), 1, entries);
     const HostBuffer corner = cornerOf(source, view);
-    if (orderMatters(corner))
+    if (isFloat(destination.type) && (findExchanges<float>(entries, place) == nullptr || hasMissingPixels(corner)))
         rankFloats(destination, corner, view.taps, place);
     else
         visitPixelType(destination.type, [&]<class T> { rankNumbers<T>(destination, corner, view.taps, place); });

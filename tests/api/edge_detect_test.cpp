@@ -122,6 +122,7 @@ struct EdgeCheck {
                      {},
                      [this](const Neighbours &pixel) { return expected(pixel); },
                      false,
+                     false,
                      test::NeighbourhoodOperation::Second{
                          angle,
                          [=, this](CoreIdentifier from, CoreIdentifier first, CoreIdentifier second) {

@@ -21,6 +21,12 @@ using Pixels = std::vector<Value>;
 
 void expectNoError() { EXPECT_EQ(test::errorText(), ""); }
 
+void expectPixels(const Image &image, const Pixels &must)
+{
+    const Pixels are = image.pixels();
+    EXPECT_TRUE(std::ranges::equal(are, must, test::same)) << testing::PrintToString(are);
+}
+
 // Few levels, so that there are figures.
 Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, std::mt19937 &random)
 {
@@ -38,7 +44,7 @@ constexpr const char *thinningMasks[] = {"000X1X111", "1X01101X0", "111X1X000", 
 constexpr const char *thickeningMasks[] = {"X1XX0X000", "0XX0010XX", "000X0XX1X", "XX0100XX0",
                                            "X1X00100X", "00X001X1X", "X00100X1X", "X1X100X00"};
 
-// One mask, pixel by pixel. What lies outside the image never helps to change a pixel.
+// One mask, pixel by pixel. All around the image is bright for thinning, and dark for thickening.
 Picture applyMask(const Picture &before, const char *mask, bool thin)
 {
     Picture after = before;
@@ -87,6 +93,18 @@ TEST(Figures, ChangeByEightMasksInTurn)
                     (thin ? PimThin : PimThick)(view, view, iterations, PIM_GREY);
                     ASSERT_EQ(view.pixels(), expected.pixels) << "in place";
                 }
+}
+
+TEST(Figures, AreNoneInFlatImages)
+{
+    for (const Value level : {0.5L, Value{INFINITY}, -Value{INFINITY}})
+        for (const auto operation : {PimThin, PimThick}) {
+            Pixels pixels(25, level);
+            pixels[12] = NAN;
+            const Image image(CORE_FLOAT_32, 5, 5, pixels);
+            operation(image, image, PIM_UNTIL_STABLE, PIM_GREY);
+            expectPixels(image, pixels);
+        }
 }
 
 TEST(Figures, ChangeByTwoTablesInBinaryMode)
@@ -255,6 +273,15 @@ TEST(AreaFilters, KeepWhatIsLargeEnough)
                     PimMorphic(view, view, element, operation, area, PIM_DEFAULT);
                     ASSERT_EQ(image.pixels(), around.pixels) << "in place";
                 }
+}
+
+TEST(AreaFilters, LeaveMissingPixelsOut)
+{
+    const Image image(CORE_FLOAT_32, 9, 1, {1, 1, 1, NAN, 5, NAN, 2, 7, 2}), result(CORE_FLOAT_32, 9, 1);
+    PimMorphic(image, result, PIM_SQUARE_3, PIM_MORPHIC_AREA_OPEN, 2, PIM_GREY);
+    expectPixels(result, {1, 1, 1, NAN, NAN, NAN, 2, 2, 2});
+    PimMorphic(image, result, PIM_SQUARE_3, PIM_MORPHIC_AREA_CLOSE, 2, PIM_GREY);
+    expectPixels(result, {1, 1, 1, NAN, NAN, NAN, 7, 7, 7});
 }
 
 TEST(AreaFilters, TreatDeeperImagesAsOneBitInBinaryMode)

@@ -29,6 +29,7 @@ struct Element {
     std::int32_t centreX = (sizeX - 1) / 2, centreY = (sizeY - 1) / 2;
     std::int32_t overscan = CORE_OVERSCAN_NEAREST, overscanValue = 0;
     bool saturate = false;
+    bool sparse = false;
 
     // The buffer for it.
     std::unique_ptr<Image> make() const
@@ -57,7 +58,7 @@ struct Element {
     {
         const bool wide = (source & 0xFF) == 32;
         const Value centre = pixel(0, 0);
-        Value count = 0, entryCount = 0, high = -INFINITY, low = INFINITY, sum = -INFINITY, difference = INFINITY;
+        Value count = 0, entryCount = 0, high = NAN, low = NAN, sum = NAN, difference = NAN;
         forEach([&](std::int32_t x, std::int32_t y, Value entry) {
             const Value under = pixel(x, y);
             const auto inRange = [&](Value value) {
@@ -65,15 +66,15 @@ struct Element {
             };
             ++entryCount;
             count += under == test::wrapTo(source, entry);
-            (entry == 0 ? high : low) = entry == 0 ? std::max(high, under) : std::min(low, under);
-            sum = std::max(sum, inRange(under + entry));
-            difference = std::min(difference, inRange(under - entry));
+            (entry == 0 ? high : low) = entry == 0 ? std::fmax(high, under) : std::fmin(low, under);
+            sum = std::fmax(sum, inRange(under + entry));
+            difference = std::fmin(difference, inRange(under - entry));
         });
         switch (operation) {
         case PIM_MORPHIC_ERODE: return difference;
         case PIM_MORPHIC_DILATE: return sum;
-        case PIM_MORPHIC_THIN: return high < centre && centre <= low ? high : centre;
-        case PIM_MORPHIC_THICK: return high <= centre && centre < low ? low : centre;
+        case PIM_MORPHIC_THIN: return high < centre && !(centre > low) ? high : centre;
+        case PIM_MORPHIC_THICK: return !(high > centre) && centre < low ? low : centre;
         case PIM_HIT_OR_MISS: return count == entryCount;
         default: return count;
         }
@@ -124,6 +125,7 @@ struct Element {
                                            : test::wrapTo(destination, value);
                      },
                      false,
+                     sparse,
                      {},
                      ends || (isBinary && operation != PIM_MATCH),
                      ends},
@@ -153,6 +155,17 @@ TEST(Morphic, FollowsTheOutlineOfFlatElements)
     for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_DILATE})
         for (const std::uint32_t type : test::AllTypes)
             disc.check(operation, PIM_GREY, type, type, 37, 12);
+}
+
+TEST(Morphic, LeavesMissingPixelsOut)
+{
+    for (const std::vector<Value> &entries :
+         {std::vector<Value>(6, 0), {0, none, 0, none, 0, 0}, {0, none, 1, -3, 0, 300}}) {
+        Element element{CORE_SIGNED_32, 3, 2, entries};
+        element.sparse = true;
+        for (const std::int32_t operation : operations)
+            element.check(operation, PIM_GREY, CORE_FLOAT_32, CORE_FLOAT_32, 37, 12);
+    }
 }
 
 TEST(Morphic, ClampsWhereTheElementSaysSo)
@@ -223,9 +236,6 @@ TEST(Morphic, TakesFlatRectanglesOfAnySize)
             EXPECT_TRUE(result.pixels() == source.pixels()) << sizeX << " x " << sizeY << ", operation " << operation;
         }
     }
-    const Image infinite(CORE_FLOAT_32, 4, 1, std::vector<Value>(4, -INFINITY)), result(CORE_FLOAT_32, 4, 1);
-    PimMorphic(infinite, result, *Element{CORE_SIGNED_16, 3, 1, {0, 0, 0}}.make(), PIM_MORPHIC_DILATE, 1, PIM_GREY);
-    EXPECT_EQ(result.pixels()[1], std::numeric_limits<float>::lowest()) << "results are finite";
 }
 
 TEST(Morphic, RanksInBinaryMode)

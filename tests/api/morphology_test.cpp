@@ -22,7 +22,7 @@ using Iterated = void (*)(CoreIdentifier, CoreIdentifier, std::int32_t, std::uin
 // The result of so many steps: the best pixel that is so far away at most. Those beyond the image stand for the
 // nearest ones, which take part anyway.
 void checkSteps(bool erode, std::uint32_t source, std::uint32_t destination, std::int32_t iterations,
-                std::uint32_t mode, std::int32_t width, std::int32_t height)
+                std::uint32_t mode, std::int32_t width, std::int32_t height, bool sparse = false)
 {
     const Iterated operation = erode ? PimErode : PimDilate;
     const bool binary = (mode & PIM_BINARY) != 0;
@@ -42,12 +42,12 @@ void checkSteps(bool erode, std::uint32_t source, std::uint32_t destination, std
                      Value best = seen(0, 0);
                      for (std::int32_t y = -reach; y <= reach; ++y)
                          for (std::int32_t x = -reach; x <= reach; ++x)
-                             if (const Value value = seen(x, y); erode ? value < best : value > best)
-                                 best = value;
+                             best = erode ? std::fmin(best, seen(x, y)) : std::fmax(best, seen(x, y));
                      const Value allOnes = test::isFloat(destination) ? 1 : -1;
                      return test::wrapTo(destination, binary ? best * allOnes : best);
                  },
-                 true},
+                 true,
+                 sparse},
                 width, height);
 }
 
@@ -88,38 +88,11 @@ TEST(Morphology, EndsAtOnceWithTheLargestCount)
     EXPECT_TRUE(std::ranges::all_of(pixels, [](Value pixel) { return pixel == 5; }));
 }
 
-// Pixels are compared row after row: the second one is taken unless the first is better, a NaN and a zero of the other
-// sign included.
-TEST(Morphology, ComparesFloatsInTheirOrder)
+TEST(Morphology, LeavesMissingPixelsOut)
 {
-    const Value nan = NAN;
-    const Image source(CORE_FLOAT_32, 5, 4, {1, 2, 3, 4, 5, 6, 7, nan, 9, 8, 7, 6, -0.0L, 0, 5, 4, 0, 3, 2, 1});
-    const Image result(CORE_FLOAT_32, 5, 4), twice(CORE_FLOAT_32, 5, 4);
-    Picture expected = source.get();
-    for (int pass = 1; pass <= 2; ++pass) {
-        const Picture before = expected;
-        for (std::int32_t y = 0; y < 4; ++y)
-            for (std::int32_t x = 0; x < 5; ++x) {
-                std::vector<Value> visited;
-                for (std::int32_t nearY = std::max(0, y - 1); nearY <= std::min(3, y + 1); ++nearY)
-                    for (std::int32_t nearX = std::max(0, x - 1); nearX <= std::min(4, x + 1); ++nearX)
-                        visited.push_back(before.at(nearX, nearY));
-                Value best = visited[0] < visited[1] ? visited[0] : visited[1];
-                for (const Value value : visited)
-                    best = value < best ? value : best;
-                expected.at(x, y) = best;
-            }
-        PimErode(source, result, pass, PIM_GREY);
-        const Picture is = result.get();
-        for (std::size_t k = 0; k < is.pixels.size(); ++k)
-            EXPECT_TRUE(
-                (std::isnan(is.pixels[k]) && std::isnan(expected.pixels[k])) ||
-                (is.pixels[k] == expected.pixels[k] && std::signbit(is.pixels[k]) == std::signbit(expected.pixels[k])))
-                << "pass " << pass << ", pixel " << k << " is " << is.pixels[k] << " instead of " << expected.pixels[k];
-    }
-    PimErode(source, twice, 2147483647, PIM_GREY); // ends when nothing changes any more
-    PimErode(twice, result, 1, PIM_GREY);
-    EXPECT_EQ(std::isnan(twice.pixels()[7]), std::isnan(result.pixels()[7]));
+    for (const bool erode : {false, true})
+        for (const std::int32_t iterations : {1, 2, 5})
+            checkSteps(erode, CORE_FLOAT_32, CORE_FLOAT_32, iterations, PIM_GREY, 37, 5, true);
 }
 
 // Letters, bridges and specks of random size.

@@ -22,6 +22,7 @@ struct Element {
     std::int32_t centreX = (sizeX - 1) / 2, centreY = (sizeY - 1) / 2;
     std::int32_t overscan = CORE_OVERSCAN_NEAREST, overscanValue = 0;
     std::uint32_t word = 0; // of a predefined one
+    bool sparse = false;
 
     void check(std::uint32_t source, std::uint32_t destination, std::int32_t rank, std::int32_t width,
                std::int32_t height) const
@@ -45,11 +46,18 @@ struct Element {
                              for (std::int32_t x = 0; x < sizeX; ++x)
                                  if (entries[static_cast<std::size_t>(y * sizeX + x)] != CORE_DONT_CARE)
                                      under.push_back(pixel(x - centreX, y - centreY));
-                         std::ranges::sort(under);
+                         const std::size_t count = under.size();
                          const std::size_t place =
-                             rank == PIM_MEDIAN ? (under.size() + 1) / 2 : static_cast<std::size_t>(rank);
-                         return test::wrapTo(destination, under[std::min(place, under.size()) - 1]);
-                     }},
+                             std::min(rank == PIM_MEDIAN ? (count + 1) / 2 : static_cast<std::size_t>(rank), count);
+                         // Missing pixels go to the end that is farther away.
+                         const int end = 2 * place > count + 1 ? -1 : 1;
+                         std::ranges::sort(under, {}, [end](Value value) {
+                             return std::isnan(value) ? std::pair(end, Value{0}) : std::pair(0, value);
+                         });
+                         return test::wrapTo(destination, under[place - 1]);
+                     },
+                     false,
+                     sparse},
                     width, height);
     }
 };
@@ -108,20 +116,16 @@ TEST(Rank, TakesElementsOfAnySize)
         }
 }
 
-// Neighbours change places where the right one is less, in as many passes as there are pixels.
-TEST(Rank, LeavesNansWhereTheExchangesPutThem)
+// In an image higher than what is ranked at a time.
+TEST(Rank, LeavesMissingPixelsOut)
 {
-    const Image source(CORE_FLOAT_32, 3, 1, {NAN, 1, 0.5L}), result(CORE_FLOAT_32, 3, 1);
-    const Image element(CORE_FLOAT_32, 3, 1, {1, 1, 1}, CORE_STRUCTURING_ELEMENT);
-    CoreBufControlNeighborhood(element, CORE_KERNEL_CENTRE_X, 0);
-    CoreBufControlNeighborhood(element, CORE_KERNEL_OVERSCAN, CORE_OVERSCAN_NONE);
-    const auto first = [&](std::int32_t rank) {
-        PimRank(source, result, element, rank, PIM_DEFAULT);
-        return result.pixels()[0];
-    };
-    EXPECT_TRUE(std::isnan(first(1)));
-    EXPECT_EQ(first(2), 0.5L);
-    EXPECT_EQ(first(3), 1);
+    Element any{CORE_SIGNED_32, 3, 2, {0, none, -7, 1, 32767, none}, 2, 0},
+        square{CORE_SIGNED_32, 3, 3, std::vector<Value>(9, 1)};
+    any.sparse = square.sparse = true;
+    for (const std::int32_t rank : {1, 2, 3, 4, PIM_MEDIAN}) {
+        any.check(CORE_FLOAT_32, CORE_FLOAT_32, rank, 21, 70);
+        square.check(CORE_FLOAT_32, CORE_FLOAT_32, 2 * rank, 21, 4);
+    }
 }
 
 TEST(Rank, RemovesSpecksAndKeepsEdges)

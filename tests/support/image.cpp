@@ -52,6 +52,8 @@ Value clampTo(std::uint32_t type, Value value)
     });
 }
 
+bool same(Value a, Value b) { return a == b || (std::isnan(a) && std::isnan(b)); }
+
 bool meets(std::int32_t condition, Value pixel, Value low, Value high)
 {
     switch (condition) {

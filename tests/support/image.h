@@ -17,6 +17,9 @@ bool isFloat(std::uint32_t type);
 Value wrapTo(std::uint32_t type, Value value);
 Value clampTo(std::uint32_t type, Value value);
 
+// Whether two pixels are equal, or both no numbers.
+bool same(Value a, Value b);
+
 // Whether a pixel meets one of the conditions from PIM_ALL_PIXELS to PIM_LESS_OR_EQUAL.
 bool meets(std::int32_t condition, Value pixel, Value low, Value high);
 

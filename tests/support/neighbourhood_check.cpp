@@ -23,6 +23,17 @@ struct Memory {
     std::int32_t beside;
 };
 
+void makeSparse(const Image &image, std::mt19937 &random)
+{
+    Picture picture = image.get();
+    for (Value &pixel : picture.pixels)
+        if (random() % 4 != 0)
+            pixel = NAN;
+        else if (random() % 16 == 0)
+            pixel = std::copysign(INFINITY, pixel);
+    image.put(picture);
+}
+
 void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::int32_t height, const Place &place,
              const Memory &memory, std::mt19937 &random)
 {
@@ -32,6 +43,8 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
         return image;
     };
     const auto source = parentOf(operation.sourceType);
+    if (operation.sparse)
+        makeSparse(*source, random);
     const auto other = memory.shared == 1 ? nullptr : parentOf(operation.destinationType);
     const auto third = !operation.second || memory.shared == 2 ? nullptr : parentOf(operation.second->type);
     const Image &destination = memory.shared == 1 ? *source : *other;
@@ -76,12 +89,12 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
                 if (computed)
                     ASSERT_TRUE(isRight(is, neighbour)) << "pixel (" << x << ", " << y << ") of result " << number;
                 else
-                    ASSERT_EQ(is, old.at(atX, atY)) << "pixel (" << x << ", " << y << ") of result " << number;
+                    ASSERT_PRED2(same, is, old.at(atX, atY)) << "pixel (" << x << ", " << y << ") of result " << number;
             }
     };
     compare(destination, destinationBefore, 1, [&](Value is, const Neighbours &pixel) {
         const Value must = operation.expected(pixel);
-        const bool right = is == must || (std::isnan(is) && std::isnan(must));
+        const bool right = same(is, must);
         EXPECT_TRUE(right) << is << " instead of " << must;
         return right;
     });

@@ -26,7 +26,8 @@ struct NeighbourhoodOperation {
     // What a pixel must hold.
     std::function<Value(const Neighbours &pixel)> expected;
 
-    bool alone = false; // a view ends like an image: nothing around it is read
+    bool alone = false;  // a view ends like an image: nothing around it is read
+    bool sparse = false; // most pixels of a float source are missing, that is NaN, and some are infinite
 
     // The second result, if there is one. It has a `run` of its own, which is called in place of the other.
     struct Second {

@@ -27,8 +27,6 @@ struct Framed {
     Picture before;
 };
 
-bool same(Value a, Value b) { return a == b || (std::isnan(a) && std::isnan(b)); }
-
 // Runs once; `place` is the source that is the destination, too, or -1.
 void runOnce(const Operation &operation, std::int32_t width, int place, std::mt19937 &random)
 {
