@@ -85,7 +85,7 @@ Extremes findExtremes(const HostBuffer &source, const LocalThreshold &settings)
 }
 
 // Replaces extremes by seeds: the lowest value where the pixel itself lies near it, the highest where it lies near that
-// one, else 0.
+// one, else 0. Seeds are 1 to 254: where they spread, 0 is none and 255 a wall.
 void plantSeeds(const Extremes &extremes, const HostBuffer &source, std::int32_t percent)
 {
     // Pixels below the first bound are dark, those above the second one bright.
@@ -107,8 +107,8 @@ void plantSeeds(const Extremes &extremes, const HostBuffer &source, std::int32_t
         for (std::int32_t x = 0; x < source.sizeX; ++x) {
             const Bounds limits = bounds[static_cast<std::size_t>(low[x] << 8 | high[x])];
             const bool isDark = pixels[x] < limits.dark;
-            low[x] = isDark ? low[x] : 0;
-            high[x] = !isDark && pixels[x] > limits.bright ? high[x] : 0;
+            low[x] = isDark ? std::max<Byte>(low[x], 1) : 0;
+            high[x] = !isDark && pixels[x] > limits.bright ? std::min<Byte>(high[x], 254) : 0;
         }
     }
 }

@@ -30,7 +30,7 @@ struct Method {
     int contrast = 20, startSize = 1, maxSize = 7, percent = 33;
 };
 
-// The threshold of each pixel. Seeds spread as labels of a watershed.
+// The threshold of each pixel. Seeds spread as labels of a watershed, which are 1 to 254.
 Picture surface(const Picture &source, const Method &method)
 {
     const Image dark(CORE_UNSIGNED_8, source.width, source.height),
@@ -51,9 +51,9 @@ Picture surface(const Picture &source, const Method &method)
                     continue;
                 const double distance = static_cast<double>(high - low) * (method.percent * 0.005);
                 if (source.at(x, y) < std::floor(static_cast<double>(low) + distance))
-                    darkSeeds.at(x, y) = low;
+                    darkSeeds.at(x, y) = std::max<Value>(low, 1);
                 else if (source.at(x, y) > std::ceil(static_cast<double>(high) - distance))
-                    brightSeeds.at(x, y) = high;
+                    brightSeeds.at(x, y) = std::min<Value>(high, 254);
                 break;
             }
     dark.put(darkSeeds);
@@ -97,8 +97,11 @@ TEST(LocalThreshold, FollowsTheLight)
         const Image parent(CORE_UNSIGNED_8, width + 3, height + 1), source(parent, 2, 1, width, height);
         Picture picture = source.get();
         for (std::int32_t y = 0; y < height; ++y)
-            for (std::int32_t x = 0; x < width; ++x)
-                picture.at(x, y) = 2 * x + (x / 5 + y / 6) % 2 * (run % 3 * 40 + 20) + random() % (1 + run % 15);
+            for (std::int32_t x = 0; x < width; ++x) {
+                const Value light = 2 * x + (x / 5 + y / 6) % 2 * (run % 3 * 40 + 20) + random() % (1 + run % 15);
+                // Every other picture has too much contrast.
+                picture.at(x, y) = run / 2 % 2 == 0 ? light : std::clamp<Value>(4 * light - 200, 0, 255);
+            }
         source.put(picture);
 
         const Settings settings;
@@ -115,6 +118,17 @@ TEST(LocalThreshold, FollowsTheLight)
         }
         expectThresholds(source, settings, method);
     }
+}
+
+TEST(LocalThreshold, FindsInkOnOverexposedPaper)
+{
+    const Image page(CORE_UNSIGNED_8, 48, 48), result(CORE_UNSIGNED_8, 48, 48);
+    CoreBufClear(page, 255);
+    for (const std::int32_t x : {10, 20, 30})
+        CoreBufClear(Image(page, x, 9, 3, 30), 60);
+    PimThreshold(Settings(), page, result, 0, PIM_DEFAULT);
+    PimBinarize(page, page, PIM_GREATER, 60, 0);
+    EXPECT_EQ(result.pixels(), page.pixels());
 }
 
 TEST(LocalThreshold, TakesAnySettings)
