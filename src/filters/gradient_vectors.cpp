@@ -137,16 +137,16 @@ inline float roughAngle(float tangent)
     return ((t * 373.5887f - 181.4849f) - t * t) * 0.001179f;
 }
 
-template <class T>
-void commonMagnitudeAndAngle(float *magnitudes, float *angles, const Gradients<T> &gradients, bool squared)
+// For integers alone: it loses small floats, and large ones overflow.
+void commonMagnitudeAndAngle(float *magnitudes, float *angles, const Gradients<std::int16_t> &gradients, bool squared)
 {
     for (std::int32_t i = 0; i < gradients.count; ++i)
-        magnitudes[i] = Ellipse<float, T>(gradients, i).magnitude(squared);
+        magnitudes[i] = Ellipse<float, std::int16_t>(gradients, i).magnitude(squared);
     if (angles == nullptr)
         return;
     for (std::int32_t i = 0; i < gradients.count; ++i) {
         constexpr float nearZero = 0.0001f;
-        const Ellipse<float, T> ellipse(gradients, i);
+        const Ellipse<float, std::int16_t> ellipse(gradients, i);
         const float x = -ellipse.c, tangent = (ellipse.a - ellipse.largest) / (std::fabs(x) < nearZero ? nearZero : x);
         const float steepness = std::fabs(tangent), octant = roughAngle(steepness > 1 ? 1 / steepness : steepness);
         const float quadrant = steepness > 1 ? 64 - octant : octant < 0.5f ? 0 : octant;
@@ -157,15 +157,19 @@ void commonMagnitudeAndAngle(float *magnitudes, float *angles, const Gradients<T
 }
 
 template <class T>
-void commonMagnitudeAndAnglePortable(float *magnitudes, float *angles, const Gradients<T> &gradients, bool squared)
+void exactCommonMagnitudeAndAngle(float *magnitudes, float *angles, const Gradients<T> &gradients, bool squared)
 {
+    // The compiler vectorises it where it knows which one is wanted.
+    const auto writeMagnitudes = [&](auto isSquared) {
+        for (std::int32_t i = 0; i < gradients.count; ++i)
+            magnitudes[i] = static_cast<float>(Ellipse<double, T>(gradients, i).magnitude(isSquared));
+    };
+    squared ? writeMagnitudes(std::true_type{}) : writeMagnitudes(std::false_type{});
+    if (angles == nullptr)
+        return;
     for (std::int32_t i = 0; i < gradients.count; ++i) {
-        Ellipse<double, T> ellipse(gradients, i);
-        if (angles != nullptr) {
-            ellipse.largest = static_cast<float>(ellipse.largest);
-            angles[i] = inUnits(angleOf(-ellipse.c, ellipse.a - ellipse.largest));
-        }
-        magnitudes[i] = static_cast<float>(ellipse.magnitude(squared));
+        const Ellipse<double, T> ellipse(gradients, i); // its longer axis lies at half of this angle
+        angles[i] = inUnits(angleOf(ellipse.a - ellipse.b, 2 * ellipse.c)) / 2;
     }
 }
 
@@ -191,8 +195,8 @@ Compute<std::int16_t> wayForIntegers(const HostBuffer &x, GradientUse use)
 {
     const Capabilities &offered = x.system->capabilities;
     if (x.bands > 1)
-        return offered.sse && reaches(x, 4) ? rounded<commonMagnitudeAndAngle<std::int16_t>, std::int16_t>
-                                            : rounded<commonMagnitudeAndAnglePortable<std::int16_t>, std::uint16_t>;
+        return offered.sse && reaches(x, 4) ? rounded<commonMagnitudeAndAngle, std::int16_t>
+                                            : rounded<exactCommonMagnitudeAndAngle<std::int16_t>, std::uint16_t>;
     if (!offered.mmx || !reaches(x, 16))
         return magnitudeAndAnglePortable;
     return use == GradientUse::Transform ? magnitudeAndAngle<true> : magnitudeAndAngle<false>;
@@ -201,8 +205,7 @@ Compute<std::int16_t> wayForIntegers(const HostBuffer &x, GradientUse use)
 Compute<float> wayForFloats(const HostBuffer &x, GradientUse use)
 {
     if (x.bands > 1)
-        return x.system->capabilities.sse && reaches(x, 4) ? commonMagnitudeAndAngle<float>
-                                                           : commonMagnitudeAndAnglePortable<float>;
+        return exactCommonMagnitudeAndAngle<float>;
     return use == GradientUse::Transform ? exactMagnitudeAndAngle<1> : exactMagnitudeAndAngle<16>;
 }
 

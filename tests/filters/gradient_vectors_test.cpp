@@ -104,19 +104,29 @@ TEST(GradientVectors, OfThreeBandsShareOneOrientation)
 {
     const struct {
         Bands x, y;
-        Vector fast, exact; // from 4 x 4 pixels on, and below
-        Vector integer;     // rounded; the limits differ
+        Vector exact, integer; // the second one is rounded; the limits differ
     } rows[] = {
-        {{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}},
-        {{0, 0, 0}, {1, 0, 0}, {16, 0.0078125, 64.2096}, {16, 0.0078125, 64}, {16, 0, 64}},
-        {{3, 0, 0}, {4, 0, 0}, {80, 0.1953125, 90.19}, {80, 0.1953125, 90.2186}, {80, 0, 90}},
-        {{1, 2, 3}, {4, 5, 6}, {152.1285, 0.70627, 80.17}, {152.1285, 0.70627, 80.1604}, {152, 1, 80}},
-        {{100, 0, 0}, {-1, 0, 0}, {1600.08, 78.1328, 0}, {1600.08, 78.1328, 0.4074}, {1600, 78, 0}},
+        {{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}},
+        {{0, 0, 0}, {1, 0, 0}, {16, 0.0078125, 64}, {16, 0, 64}},
+        {{3, 0, 0}, {4, 0, 0}, {80, 0.1953125, 90.2186}, {80, 0, 90}},
+        {{1, 2, 3}, {4, 5, 6}, {152.1285, 0.70627, 80.1604}, {152, 1, 80}},
+        {{100, 0, 0}, {-1, 0, 0}, {1600.08, 78.1328, 0.4074}, {1600, 78, 0}},
+        {{3, 0, 0}, {0, 1, 0}, {48, 0.0703125, 0}, {48, 0, 0}},
     };
     for (const auto &row : rows) {
         SCOPED_TRACE(testing::Message() << row.x[0] << ", " << row.y[0]);
-        expectNear(combine(PixelType::F32, 5, 3, row.x, row.y, GradientUse::Filter), row.fast, 0.01);
-        expectNear(combine(PixelType::F32, 3, 3, row.x, row.y, GradientUse::Filter), row.exact, 1e-4);
+        const auto combined = [&](const Bands &x, const Bands &y) {
+            return combine(PixelType::F32, 5, 3, x, y, GradientUse::Filter);
+        };
+        expectNear(combined(row.x, row.y), row.exact, 1e-4);
+        for (const double scale : {1e-20, 0.003, 1e12}) {
+            const auto scaled = [scale](const Bands &bands) {
+                return Bands{scale * bands[0], scale * bands[1], scale * bands[2]};
+            };
+            const Vector vector = combined(scaled(row.x), scaled(row.y));
+            EXPECT_NEAR(vector.magnitude / scale, row.exact.magnitude, 1e-3) << scale;
+            EXPECT_NEAR(vector.angle, row.exact.angle, 1e-4) << scale;
+        }
         for (const std::int32_t size : {3, 5})
             expectNear(combine(PixelType::S16, size, 3, row.x, row.y, GradientUse::Filter), row.integer, 0);
     }
