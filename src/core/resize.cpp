@@ -188,9 +188,9 @@ void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX
     Axis rows(source.sizeY(), destination.sizeY(), scaleY, interpolation);
     const ReadableSource from(source, destination, unpackedOf(source.type()), ReadableSource::Reach::WholeImage);
 
-    // Floats do for narrow pixels, but in long sums of 16 bits they lose whole numbers.
+    // Floats do for narrow pixels, but in long sums they lose whole numbers.
     const bool narrow = isNarrow(source.type()) && isNarrow(destination.type());
-    const bool shortSums = depthOf(source.type()) == 8 || std::min(scaleX, scaleY) >= 1.0 / 64;
+    const bool shortSums = std::min(scaleX, scaleY) >= (depthOf(source.type()) == 8 ? 1.0 / 4096 : 1.0 / 64);
     auto *scale = narrow && shortSums ? mixPixels<float> : mixPixels<double>;
     if (interpolation == Interpolation::Nearest) {
         scale = pickPixels;

@@ -254,9 +254,13 @@ TEST(Scaling, GivesNarrowPixelsWhatTheirFloatCopyGives)
 
 TEST(Scaling, KeepsWholeNumbersInLongSums)
 {
-    const test::Image line(CORE_UNSIGNED_16, 8000, 1, std::vector<Value>(8000, 65533)), result(CORE_UNSIGNED_16, 1, 1);
-    PimResize(line, result, 1 / 8000.0, 1, PIM_AVERAGE);
-    EXPECT_EQ(result.pixels(), std::vector<Value>{65533});
+    for (const auto &[type, size, level] :
+         {std::tuple{CORE_UNSIGNED_8, 200000, 253.0}, std::tuple{CORE_UNSIGNED_16, 8000, 65533.0}}) {
+        const test::Image line(type, size, 1), result(type, 1, 1);
+        CoreBufClear(line, level);
+        PimResize(line, result, PIM_FIT, 1, PIM_AVERAGE);
+        EXPECT_EQ(result.pixels(), std::vector<Value>{level});
+    }
 }
 
 // --- Errors ---
