@@ -104,12 +104,15 @@ void storeBits(const HostBuffer &destination, const HostBuffer &plane, const Res
 {
     if (form.factor != 1 && form.factor != -1)
         return fillPixels(destination, 0); // a quotient below 1
-    // Smoothed images and magnitudes have no sign: there the middle of the range divides them.
+    // Smoothed images and magnitudes have no sign: there the middle of the range divides them. Floats count from the
+    // next whole number on, as integers do: flat images leave tiny derivatives.
     const std::int32_t threshold = form.bits == 8 || form.bits == 15 ? 1 << (form.bits - 1) : 0;
     visitPlane(plane, [&]<class Result> {
         forEachPixel<Result>(
             plane,
-            [=, absolute = form.absolute](Result result) { return magnitudeIf<double>(absolute, result) > threshold; },
+            [=, absolute = form.absolute](Result result) {
+                return magnitudeIf<double>(absolute, result) >= threshold + 1;
+            },
             rowsOf<Result>(plane));
     });
     copyPixels(destination, plane);

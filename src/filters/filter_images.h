@@ -40,7 +40,7 @@ struct ResultForm {
 
 // Writes a plane of results so that they fill the range of the destination's type. Those without a sign begin at its
 // lowest value: in a signed image that takes smoothed pixels back down by as much as the source was moved up. A 1-bit
-// destination tells which are in the upper half of theirs, or above 0. The plane may change.
+// destination tells which are in the upper half of theirs, or at least 1. The plane may change.
 void storeResults(const HostBuffer &destination, const HostBuffer &plane, const ResultForm &form);
 
 } // namespace pelx::pim

@@ -23,8 +23,9 @@ void along(Axis axis, const HostBuffer &result, const HostBuffer &source, const 
 {
     const bool rows = axis == Axis::Rows;
     const std::int32_t lines = rows ? source.sizeY : source.sizeX, length = rows ? source.sizeX : source.sizeY;
-    const WorkPiece from = makeWorkPiece(*source.system, StripWidth, length, source.type);
-    const WorkPiece to = makeWorkPiece(*source.system, StripWidth, length, result.type);
+    const std::int32_t widest = std::min(StripWidth, lines);
+    const WorkPiece from = makeWorkPiece(*source.system, widest, length, source.type);
+    const WorkPiece to = makeWorkPiece(*source.system, widest, length, result.type);
     for (std::int32_t first = 0; first < lines; first += StripWidth) {
         const std::int32_t count = std::min(StripWidth, lines - first);
         const auto stripOf = [=](const HostBuffer &image) {

@@ -214,6 +214,18 @@ TEST(RecursiveFilter, KeepsFlatImagesFlat)
             }
 }
 
+// What rounding leaves of their derivatives is no edge.
+TEST(RecursiveFilter, FindsNoEdgesInFlatFloats)
+{
+    for (const std::uint32_t family : families)
+        for (const std::uint32_t operation : {PIM_MINUS_LAPLACIAN, PIM_ABSOLUTE_DX, PIM_DY, PIM_DXX, PIM_DXY})
+            for (const Value level : {0.1L, 90.0L, 201.7L}) {
+                const Image image(CORE_FLOAT_32, 20, 9, std::vector<Value>(180, level)), edges(CORE_ONE_BIT, 20, 9);
+                PimConvolve(image, edges, family + PIM_SMOOTHNESS(60) + operation);
+                EXPECT_EQ(edges.pixels(), std::vector<Value>(180, 0)) << std::hex << family + operation;
+            }
+}
+
 // --- Pixel types ---
 
 // The bits of a whole number; those of a negative one with its sign.
@@ -244,7 +256,7 @@ Picture workingForm(const Picture &picture, std::uint32_t type, bool whole, bool
 Value stored(Value result, int bits, bool isSigned, bool whole, std::uint32_t type)
 {
     if (type == CORE_ONE_BIT)
-        return result > (bits == 8 ? 128 : 0);
+        return result >= (bits == 8 ? 129 : 1);
     if (test::isFloat(type))
         return std::ldexp(result, 16 - bits);
     const int depth = static_cast<int>(type & 0xFF), up = depth - bits;
