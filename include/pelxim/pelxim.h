@@ -375,8 +375,9 @@ void PimCloseUnpack(struct CallObject *call);
 
 /* Thinning: bright figures lose pixels from all sides until lines are left, their skeletons, which stay connected; a
  * given number of times, or with PIM_UNTIL_STABLE. 0 leaves the destination as it was. The modes give different
- * skeletons: with PIM_GREY pixels at the image's border stay, with PIM_BINARY they go, since all around it is dark.
- * Integer images below 3 x 3 pixels are copied. */
+ * skeletons. With PIM_GREY all around the image counts as bright, so that a line along its border vanishes: leave a
+ * dark margin of one pixel. With PIM_BINARY all around is dark, and such a line stays. Integer images below 3 x 3
+ * pixels are copied. */
 void PimThin(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
 void PimThinUnpack(struct CallObject *call);
 
@@ -521,7 +522,9 @@ void PimWarpUnpack(struct CallObject *call);
 /* Unrolls a ring around a centre, or a part of it, into a strip, or rolls such a strip up again. Angles are degrees
  * from -360 to 360, at most 360 apart, counter-clockwise from the right. Row 0 of the strip lies at the end radius; the
  * others follow pixel by pixel towards the start radius. Column 0 lies at the start angle; the others follow towards
- * the end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip.
+ * the end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip. What is rolled
+ * up ends at the middle of the last column: let the angles of neighbouring parts overlap by a column, or thin gaps
+ * remain between them.
  *
  * `sizeX` and `sizeY`, unless they are null, learn how large a destination must be to hold all: that is all that
  * happens when the destination is 0. */
