@@ -25,7 +25,7 @@ struct Request {
     BufferObject *b;
     double constant;
     Saturation saturation;
-    ThreadContext &context;
+    bool checking; // whether the thread tests arguments; here those of nested calls, too
 
     bool wraps() const { return saturation == Saturation::Off; }
 
@@ -99,9 +99,9 @@ void divConst(const Request &r)
 {
     std::int32_t exponent = 0;
     const bool integers = !isFloat(r.destination.type()) && !isFloat(r.a->type());
-    if (r.constant == 0 && r.context.checking())
-        r.context.report(DivisionByZero);
-    else if (r.constant == 1)
+    if (r.constant == 0 && r.checking)
+        throw DivisionByZero;
+    if (r.constant == 1)
         r.copy();
     else if (integers && !isSigned(r.a->type()) && ExponentOfPowerOfTwo(r.constant, exponent) > 0)
         shiftRight(r.destination, *r.a, exponent);
@@ -183,23 +183,6 @@ const Word *findWord(std::uint32_t operation)
     return nullptr;
 }
 
-void ArithWorker(double a, double b, Identifier destination, std::uint32_t operation, ThreadContext &context)
-{
-    const Word *const word = findWord(operation);
-    if (word == nullptr)
-        return context.report(UnknownOperation);
-    BufferObject *const target = CoreBufferFromId(context, destination);
-    BufferObject *const first = word->firstIsImage() ? CoreBufferFromId(context, identifierFrom(a)) : nullptr;
-    BufferObject *const second = word->secondIsImage() ? CoreBufferFromId(context, identifierFrom(b)) : nullptr;
-    if (target == nullptr || (word->firstIsImage() && first == nullptr) || (word->secondIsImage() && second == nullptr))
-        return;
-    double constant = word->firstIsImage() ? b : a;
-    if (word->hasConstant())
-        constant = narrowConstant(target->type(), constant);
-    const Saturation saturation = (operation & PIM_SATURATE) != 0 ? Saturation::On : Saturation::Off;
-    word->run({*target, first, second, constant, saturation, context});
-}
-
 // The first rule that the images break, or null.
 const Failure *brokenRule(const ServedCall &served, const Word &word)
 {
@@ -233,12 +216,18 @@ void PimArith(double a, double b, CoreIdentifier destination, uint32_t operation
 void PimArithUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto operation = served.word(3);
+    const std::uint32_t operation = served.word(3);
     const Word *const word = findWord(operation);
     if (served.isDouble(0) && served.isDouble(1) && (word == nullptr || word->operands != Operands::Constant))
-        return served.refuse(TwoConstants);
-    if (word != nullptr && served.checking())
-        if (const Failure *const failure = brokenRule(served, *word))
-            return served.refuse(*failure);
-    ArithWorker(served.number(0), served.number(1), served.identifier(2), operation, served.context());
+        throw TwoConstants;
+    if (word == nullptr)
+        throw UnknownOperation;
+    if (served.checking())
+        throwIf(brokenRule(served, *word));
+    BufferObject &destination = served.buffer(2);
+    const double constant = served.number(word->firstIsImage() ? 1 : 0);
+    word->run({destination, word->firstIsImage() ? &served.buffer(0) : nullptr,
+               word->secondIsImage() ? &served.buffer(1) : nullptr,
+               word->hasConstant() ? narrowConstant(destination.type(), constant) : constant,
+               (operation & PIM_SATURATE) != 0 ? Saturation::On : Saturation::Off, served.context().checking()});
 }

@@ -14,7 +14,7 @@ constexpr Failure UnknownOperation{6, 1, "there is no such operation"};
 constexpr Failure UnknownFlag{6, 1, "the last argument must be the default"};
 constexpr Failure OneBitImage{44, 7, "a 1-bit image can't take part"};
 constexpr Failure MixedSigns{44, 5, "the sources must be all signed or all unsigned"};
-constexpr const char *NoPowerOfTwo = "the divisor must be a power of two";
+constexpr const char *NoPowerOfTwo = "the divisor must be a power of two"; // the sub-number is its place
 
 constexpr std::int32_t Operands = 5, Destination = 5, Operation = 6, Flag = 7; // positions in the message
 
@@ -71,28 +71,11 @@ const Formula *findFormula(std::uint32_t operation)
     return nullptr;
 }
 
-void ArithMultipleWorker(const std::array<double, Operands> &operands, Identifier destination, std::uint32_t operation,
-                         std::uint32_t flag, ThreadContext &context)
-{
-    const Formula *const formula = findFormula(operation);
-    BufferObject *const target = CoreBufferFromId(context, destination);
-    if (formula == nullptr || target == nullptr)
-        return;
-    Request request{*target, {}, operands, static_cast<Saturation>(operation), static_cast<std::int32_t>(flag)};
-    for (std::size_t index = 0; index < operands.size(); ++index)
-        if (formula->isImage[index]) {
-            request.image[index] = CoreBufferFromId(context, identifierFrom(operands[index]));
-            if (request.image[index] == nullptr)
-                return;
-        }
-    formula->run(request);
-}
-
-// The first rule that the arguments break; number 0 when they keep all.
-Failure brokenRule(const ServedCall &served, const Formula &formula)
+// The first rule that the images and words break, or null.
+const Failure *brokenRule(const ServedCall &served, const Formula &formula)
 {
     if (served.word(Flag) != PIM_DEFAULT)
-        return UnknownFlag;
+        return &UnknownFlag;
 
     bool anyFloat = false, anySigned = false, anyUnsigned = false;
     for (std::int32_t index = 0; index <= Destination; ++index) {
@@ -100,16 +83,11 @@ Failure brokenRule(const ServedCall &served, const Formula &formula)
             continue;
         const PixelType type = served.buffer(index).type();
         if (isBinary(type))
-            return OneBitImage;
+            return &OneBitImage;
         if (index != Destination)
             (isFloat(type) ? anyFloat : isSigned(type) ? anySigned : anyUnsigned) = true;
     }
-    if (anySigned && anyUnsigned && !anyFloat)
-        return MixedSigns;
-
-    if (IsPowerOfTwo(served.number(formula.divisor)) == 0)
-        return {41, formula.divisor + 1, NoPowerOfTwo};
-    return {};
+    return anySigned && anyUnsigned && !anyFloat ? &MixedSigns : nullptr;
 }
 
 } // namespace
@@ -132,15 +110,22 @@ void PimArithMultiple(double operand1, double operand2, double operand3, double 
 void PimArithMultipleUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto operation = served.word(Operation);
+    const std::uint32_t operation = served.word(Operation);
     const Formula *const formula = findFormula(operation);
     if (formula == nullptr)
-        return served.refuse(UnknownOperation);
-    if (served.checking())
-        if (const Failure failure = brokenRule(served, *formula); failure.number != 0)
-            return served.refuse(failure);
-    std::array<double, Operands> operands{};
-    for (std::int32_t index = 0; index < Operands; ++index)
-        operands[static_cast<std::size_t>(index)] = served.number(index);
-    ArithMultipleWorker(operands, served.identifier(Destination), operation, served.word(Flag), served.context());
+        throw UnknownOperation;
+    if (served.checking()) {
+        throwIf(brokenRule(served, *formula));
+        if (IsPowerOfTwo(served.number(formula->divisor)) == 0)
+            throw Failure{41, formula->divisor + 1, NoPowerOfTwo};
+    }
+    Request request{served.buffer(Destination), {}, {}, static_cast<Saturation>(operation), served.integer(Flag)};
+    for (std::int32_t index = 0; index < Operands; ++index) {
+        const auto place = static_cast<std::size_t>(index);
+        if (formula->isImage[place])
+            request.image[place] = &served.buffer(index);
+        else
+            request.constant[place] = served.number(index);
+    }
+    formula->run(request);
 }

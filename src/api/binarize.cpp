@@ -63,38 +63,27 @@ struct Limits {
     }
 };
 
-void BinarizeWorker(Identifier source, Identifier destination, Limits limits, std::int32_t *threshold,
-                    ThreadContext &context)
+// Without a destination only the limits are settled. Returns the low one.
+double binarize(BufferObject *destination, BufferObject &source, const Limits &limits)
 {
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = destination != 0 ? CoreBufferFromId(context, destination) : nullptr;
-    if (from == nullptr || (destination != 0 && to == nullptr))
-        return;
-    if (limits.condition == PIM_DEFAULT)
-        limits.condition = PIM_GREATER_OR_EQUAL;
-    double used = 0;
-    reportingFailures(context, NoAnalysisMemory, [&] {
-        // Each colour has a threshold of its own. All are found before the first pixel is written.
-        const bool apart = limits.automatic() && to != nullptr && from->bands() == 3 && to->bands() == 3;
-        std::vector<Limits> settled;
-        for (std::int32_t band = 0; band < (apart ? 3 : 1); ++band) {
-            BufferObject plane(*from, band);
-            settled.push_back(limits.settledFor(plane));
-        }
-        used = settled.back().low;
-        if (to == nullptr)
-            return;
-        if (!apart)
-            return settled.front().apply(*to, *from);
+    // Each colour has a threshold of its own. All are found before the first pixel is written.
+    const bool apart = limits.automatic() && destination != nullptr && source.bands() == 3 && destination->bands() == 3;
+    std::vector<Limits> settled;
+    for (std::int32_t band = 0; band < (apart ? 3 : 1); ++band) {
+        BufferObject plane(source, band);
+        settled.push_back(limits.settledFor(plane));
+    }
+    if (apart) {
         const MemoryKeeper keeper; // what the first band needs is there for the others
         for (std::int32_t band = 0; band < 3; ++band) {
-            BufferObject toBand(*to, band), fromBand(*from, band);
+            BufferObject toBand(*destination, band), fromBand(source, band);
             settled[static_cast<std::size_t>(band)].apply(toBand, fromBand);
         }
-        to->markModified();
-    });
-    if (threshold != nullptr)
-        *threshold = static_cast<std::int32_t>(TruncateToInt(isFloat(from->type()) ? std::round(used) : used));
+        destination->markModified();
+    } else if (destination != nullptr) {
+        settled.front().apply(*destination, source);
+    }
+    return settled.back().low;
 }
 
 } // namespace
@@ -118,13 +107,19 @@ int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t c
 void PimBinarizeUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const Limits limits{served.integer(2), served.number(3), served.number(4)};
+    Limits limits{served.integer(2), served.number(3), served.number(4)};
     if (served.checking()) {
         if (limits.condition != PIM_DEFAULT && !isCondition(limits.condition))
-            return served.refuse(NoCondition);
+            throw NoCondition;
         if (needsRange(limits.condition) && !limits.automatic() && limits.low > limits.high)
-            return served.refuse(InvertedRange);
+            throw InvertedRange;
     }
-    BinarizeWorker(served.identifier(0), served.identifier(1), limits, served.memory<std::int32_t>(5),
-                   served.context());
+    if (limits.condition == PIM_DEFAULT)
+        limits.condition = PIM_GREATER_OR_EQUAL;
+    BufferObject &source = served.buffer(0), *const destination = served.optionalBuffer(1);
+    reportingFailures(served.context(), NoAnalysisMemory, [&] {
+        const double low = binarize(destination, source, limits);
+        if (auto *const threshold = served.memory<std::int32_t>(5))
+            *threshold = static_cast<std::int32_t>(TruncateToInt(isFloat(source.type()) ? std::round(low) : low));
+    });
 }

@@ -57,23 +57,48 @@ public:
     std::uint32_t word(std::int32_t index) const { return static_cast<std::uint32_t>(call_[index].integer); }
     Identifier identifier(std::int32_t index) const { return static_cast<Identifier>(call_[index].integer); }
 
-    // The buffer that an argument names. For anything else it reports an error and returns null.
-    BufferObject *find(std::int32_t index) const { return CoreBufferFromId(context(), identifier(index)); }
     template <class T>
     T *memory(std::int32_t index) const
     {
         return static_cast<T *>(call_[index].pointer);
     }
 
-    // The rules are tested only while the thread's check mode is on, and not inside another call. The first that fails
-    // ends the call.
+    // The object of a class that an argument names, or null. The core has found it already, unless the arguments come
+    // unchecked.
+    template <class T>
+    T *find(std::int32_t index) const
+    {
+        Object *const found = call_[index].object;
+        return found != nullptr ? dynamic_cast<T *>(found) : findObject<T>(context(), identifier(index));
+    }
+    // The same where nothing else will do: then a failure is thrown.
+    template <class T>
+    T &object(std::int32_t index, const Failure &otherwise) const
+    {
+        if (T *const found = find<T>(index))
+            return *found;
+        throw otherwise;
+    }
+    BufferObject &buffer(std::int32_t index) const
+    {
+        Object *const found = call_[index].object;
+        return found != nullptr ? *found->asBuffer() : CoreBufferFromId(context(), identifier(index));
+    }
+    BufferObject *optionalBuffer(std::int32_t index) const { return identifier(index) != 0 ? &buffer(index) : nullptr; }
+
+    // The rules are tested only while the thread's check mode is on, and not inside another call.
     bool checking() const { return !call_.direct && context().checking(); }
-    const BufferObject &buffer(std::int32_t index) const { return *call_[index].object->asBuffer(); } // for them
-    void refuse(const Failure &failure) const { context().report(failure); }
 
 private:
     const CallObject &call_;
 };
+
+// Ends the call with the rule that it breaks, if there is one.
+inline void throwIf(const Failure *brokenRule)
+{
+    if (brokenRule != nullptr)
+        throw *brokenRule;
+}
 
 // The image that an argument names when it may also be a constant.
 inline Identifier identifierFrom(double argument) { return static_cast<Identifier>(TruncateToInt(argument)); }

@@ -1,5 +1,4 @@
 // PimAlloc, PimControl, PimInquire and PimFree: the life of processing contexts. The last two serve results, too.
-#include "api/call_protocol.h"
 #include "api/processing_context.h"
 #include "api/result_object.h"
 
@@ -20,46 +19,24 @@ constexpr Failure BadSetting{6, 4, "the context has no such setting"};
 constexpr Failure BadValue{6, 5, "the setting doesn't take that value, or not beside the others"};
 constexpr Failure NoContext{6, 4, "an identifier names no context"};
 
-Identifier AllocWorker(std::uint32_t kind, std::uint32_t control, ThreadContext &context)
+std::shared_ptr<ProcessingContext> makeContext(std::uint32_t kind, std::uint32_t control)
 {
-    Identifier identifier = 0;
-    reportingFailures(context, NoContextMemory, [&] {
-        std::shared_ptr<ProcessingContext> settings;
-        if (kind == PIM_DEINTERLACE_CONTEXT && control == PIM_DEFAULT)
-            settings = std::make_shared<DeinterlaceContext>();
-        else if (kind == PIM_THRESHOLD_CONTEXT && control == PIM_DEFAULT)
-            settings = std::make_shared<ThresholdSettings>();
-        else
-            return context.report(BadContext);
-        identifier = registerObject(std::move(settings));
-        if (identifier == 0)
-            context.report(NoContextMemory);
-    });
-    return identifier;
+    if (kind == PIM_DEINTERLACE_CONTEXT && control == PIM_DEFAULT)
+        return std::make_shared<DeinterlaceContext>();
+    if (kind == PIM_THRESHOLD_CONTEXT && control == PIM_DEFAULT)
+        return std::make_shared<ThresholdSettings>();
+    throw BadContext;
 }
 
-void ControlWorker(Identifier identifier, std::uint32_t item, double value, bool checking, ThreadContext &context)
-{
-    auto *const settings = findObject<ProcessingContext>(context, identifier, NoContext);
-    if (settings == nullptr)
-        return;
-    const ProcessingContext::Setting *const setting = settings->find(item);
-    if (setting == nullptr)
-        return context.report(BadSetting);
-    if (checking && !settings->accepts(*setting, value))
-        return context.report(BadValue);
-    settings->set(*setting, value);
-}
-
-std::int64_t inquireContext(const ProcessingContext &settings, std::uint32_t what, ThreadContext &context)
+std::int64_t inquireContext(const ProcessingContext &settings, std::uint32_t what)
 {
     const ProcessingContext::Setting *const setting = settings.find(what & ~PIM_DEFAULT);
     if (setting == nullptr)
-        return context.report(BadSetting), 0;
+        throw BadSetting;
     return (what & PIM_DEFAULT) != 0 ? setting->standard : settings.stored(*setting);
 }
 
-std::int64_t inquireResult(const ResultObject &result, std::uint32_t what, ThreadContext &context)
+std::int64_t inquireResult(const ResultObject &result, std::uint32_t what)
 {
     switch (what) {
     case PIM_RESULT_ENTRIES: return result.kind == PIM_EVENT_RESULT ? eventCapacity(result.sizeX()) : result.sizeX();
@@ -68,29 +45,12 @@ std::int64_t inquireResult(const ResultObject &result, std::uint32_t what, Threa
     case PIM_RESULT_SYSTEM_TYPE: return result.system().type;
     case PIM_RESULT_TYPE: return typeWordOf(result.type());
     case PIM_RESULT_ADDRESS: return reinterpret_cast<std::intptr_t>(result.band(0).address);
-    default: return context.report(BadInquiry), 0;
+    default: throw BadInquiry;
     }
 }
 
 // Bits that say how the answer is written, not what is asked for. The last one says the same as PIM_AS_INT32.
 constexpr std::uint32_t Integer32Forms = PIM_AS_INT32 | 0x400000, AnswerForms = PIM_AS_DOUBLE | Integer32Forms;
-
-std::int64_t InquireWorker(Identifier identifier, std::uint32_t what, ThreadContext &context)
-{
-    what &= ~AnswerForms;
-    if (const auto *const settings = findObject<ProcessingContext>(context, identifier))
-        return inquireContext(*settings, what, context);
-    if (const ResultObject *const result = resultFromId(context, identifier, AnyResultKind))
-        return inquireResult(*result, what, context);
-    return 0;
-}
-
-void FreeWorker(Identifier identifier, ThreadContext &context)
-{
-    const bool isContext = findObject<ProcessingContext>(context, identifier) != nullptr;
-    if (isContext || resultFromId(context, identifier, AnyResultKind) != nullptr)
-        unregisterObject(identifier);
-}
 
 } // namespace
 
@@ -106,7 +66,12 @@ CoreIdentifier PimAlloc(CoreIdentifier system, uint32_t kind, uint32_t control, 
 void PimAllocUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    *served.memory<Identifier>(3) = AllocWorker(served.word(1), served.word(2), served.context());
+    reportingFailures(served.context(), NoContextMemory, [&] {
+        const Identifier made = registerObject(makeContext(served.word(1), served.word(2)));
+        if (made == 0)
+            throw NoContextMemory;
+        *served.memory<Identifier>(3) = made;
+    });
 }
 
 void PimControl(CoreIdentifier context, uint32_t setting, double value)
@@ -121,7 +86,13 @@ void PimControl(CoreIdentifier context, uint32_t setting, double value)
 void PimControlUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    ControlWorker(served.identifier(0), served.word(1), served.number(2), served.checking(), served.context());
+    auto &settings = served.object<ProcessingContext>(0, NoContext);
+    const ProcessingContext::Setting *const setting = settings.find(served.word(1));
+    if (setting == nullptr)
+        throw BadSetting;
+    if (served.checking() && !settings.accepts(*setting, served.number(2)))
+        throw BadValue;
+    settings.set(*setting, served.number(2));
 }
 
 int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
@@ -143,7 +114,10 @@ int64_t PimInquire(CoreIdentifier object, uint32_t what, void *answer)
 void PimInquireUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    *served.memory<std::int64_t>(2) = InquireWorker(served.identifier(0), served.word(1), served.context());
+    const std::uint32_t what = served.word(1) & ~AnswerForms;
+    const auto *const settings = served.find<const ProcessingContext>(0);
+    *served.memory<std::int64_t>(2) =
+        settings != nullptr ? inquireContext(*settings, what) : inquireResult(resultOf(served, 0, AnyResultKind), what);
 }
 
 void PimFree(CoreIdentifier object)
@@ -155,5 +129,7 @@ void PimFree(CoreIdentifier object)
 void PimFreeUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    FreeWorker(served.identifier(0), served.context());
+    if (served.find<ProcessingContext>(0) == nullptr)
+        resultOf(served, 0, AnyResultKind); // nothing else is freed here
+    unregisterObject(served.identifier(0));
 }

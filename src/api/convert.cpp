@@ -50,45 +50,37 @@ void copyIntoEachBand(BufferObject &destination, const BufferObject &source)
     copyIntoRange(destination, thrice);
 }
 
-void convertByMatrix(BufferObject &destination, BufferObject &source, Identifier identifier, ThreadContext &context)
+void convert(BufferObject &destination, BufferObject &source, std::uint32_t conversion, ThreadContext &context)
 {
-    if (identifier == 0)
-        return;
-    BufferObject *const matrix = CoreBufferFromId(context, identifier);
-    if (matrix != nullptr && !isColourMatrix(*matrix))
-        context.report(BadShape);
-    else if (matrix != nullptr)
-        ConvertOverPieces(destination, source, *matrix);
-}
-
-void ConvertWorker(Identifier source, Identifier destination, std::uint32_t conversion, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
     if (conversion == PIM_DEFAULT) {
-        if (from->bands() == 3 && to->bands() == 1)
+        if (source.bands() == 3 && destination.bands() == 1)
             conversion = PIM_RGB_TO_LUMINANCE;
-        else if (from->bands() == 1 && to->bands() == 3)
+        else if (source.bands() == 1 && destination.bands() == 3)
             conversion = PIM_GREY_TO_RGB;
         else
-            return copyIntoRange(*to, *from);
+            return copyIntoRange(destination, source);
     }
-    if (from->bands() == 2)
-        return context.report(ThreeBandSource);
-    if ((conversion & PIM_MATRIX) != 0)
-        return convertByMatrix(*to, *from, conversion & ~PIM_MATRIX, context);
+    if (source.bands() == 2)
+        throw ThreeBandSource;
+    if ((conversion & PIM_MATRIX) != 0) {
+        if (conversion == PIM_MATRIX)
+            return; // names none: then nothing is converted
+        BufferObject &matrix = CoreBufferFromId(context, conversion & ~PIM_MATRIX);
+        if (!isColourMatrix(matrix))
+            throw BadShape;
+        return ConvertOverPieces(destination, source, matrix);
+    }
 
     switch (conversion) {
     case PIM_RGB_TO_HSL:
-    case PIM_RGB_TO_HSL_APART: return RgbToHslOverPieces(*to, *from, 0, 3);
-    case PIM_RGB_TO_HUE: return RgbToHslOverPieces(*to, *from, 0, 1);
+    case PIM_RGB_TO_HSL_APART: return RgbToHslOverPieces(destination, source, 0, 3);
+    case PIM_RGB_TO_HUE: return RgbToHslOverPieces(destination, source, 0, 1);
     case PIM_RGB_TO_LIGHTNESS:
-    case PIM_TO_LIGHTNESS: return RgbToHslOverPieces(*to, *from, 2, 1);
-    case PIM_HSL_TO_RGB: return HslToRgbOverPieces(*to, *from);
-    case PIM_RGB_TO_LUMINANCE: return RgbToLuminance(*to, *from);
-    case PIM_GREY_TO_RGB: return copyIntoEachBand(*to, *from);
-    default: context.report(NoConversion);
+    case PIM_TO_LIGHTNESS: return RgbToHslOverPieces(destination, source, 2, 1);
+    case PIM_HSL_TO_RGB: return HslToRgbOverPieces(destination, source);
+    case PIM_RGB_TO_LUMINANCE: return RgbToLuminance(destination, source);
+    case PIM_GREY_TO_RGB: return copyIntoEachBand(destination, source);
+    default: throw NoConversion;
     }
 }
 
@@ -151,8 +143,6 @@ void PimConvertUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking())
-        if (const Failure *const failure =
-                brokenRule(served.buffer(0), served.buffer(1), served.word(2), served.context()))
-            return served.refuse(*failure);
-    ConvertWorker(served.identifier(0), served.identifier(1), served.word(2), served.context());
+        throwIf(brokenRule(served.buffer(0), served.buffer(1), served.word(2), served.context()));
+    convert(served.buffer(1), served.buffer(0), served.word(2), served.context());
 }

@@ -89,43 +89,29 @@ constexpr Reserved reserved[] = {{0x91100000, {87, 7, "this word is reserved"}},
 
 // A kernel buffer, if there is one, tells operation and smoothness itself.
 void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, BufferObject &source,
-                        BufferObject *kernel, std::int32_t flags, ThreadContext &context)
+                        BufferObject *kernel, std::int32_t flags)
 {
     if (!isFilterOperation(kernel != nullptr ? kernel->kernelAttributes().operation : code.operation))
-        return context.report(code.family->unknown);
+        throw code.family->unknown;
     if (const CommonArea area{&destination, &source}; area.sizeX < 3 || area.sizeY < 3)
-        return context.report(TooSmallToFilter);
+        throw TooSmallToFilter;
     code.family->run(destination, source, kernel, code.operation, code.smoothness, flags);
 }
 
-void ConvolveWorker(Identifier source, Identifier destination, std::uint32_t word, ThreadContext &context)
+void applyKernel(BufferObject &destination, BufferObject &source, BufferObject &kernel, std::int32_t flags)
 {
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    const auto flags = static_cast<std::int32_t>(word & InsideFlags);
-    if (const std::optional<Filter> filter = findFilter(word))
-        return filter->run(*to, *from, filter->weight, flags);
-    if (const std::optional<RecursiveCode> code = recursiveFilter(word))
-        return runRecursiveFilter(*code, *to, *from, nullptr, flags, context);
-
-    BufferObject *const kernel = CoreBufferFromId(context, word & ~InsideFlags);
-    if (kernel == nullptr)
-        return;
-    const KernelAttributes &attributes = kernel->kernelAttributes();
-    if (!attributes.centreInside(kernel->sizeX(), kernel->sizeY()))
-        return context.report(BadCentre);
+    const KernelAttributes &attributes = kernel.kernelAttributes();
+    if (!attributes.centreInside(kernel.sizeX(), kernel.sizeY()))
+        throw BadCentre;
     for (const Family *const family : {&firstOrder, &secondOrder})
         if (attributes.kind == family->kernelKind)
-            return runRecursiveFilter({family, 0, 0}, *to, *from, kernel, flags, context);
-    ConvolveOverPieces(*to, *from, *kernel);
+            return runRecursiveFilter({family, 0, 0}, destination, source, &kernel, flags);
+    ConvolveOverPieces(destination, source, kernel);
 }
 
 // Whether both images are at least as large as the kernel; every predefined filter has 3 x 3 elements.
-bool largeEnough(const ServedCall &served, std::uint32_t word)
+bool largeEnough(const ServedCall &served, bool predefined)
 {
-    const bool predefined = findFilter(word).has_value();
     const std::int32_t sizeX = predefined ? 3 : served.buffer(2).sizeX();
     const std::int32_t sizeY = predefined ? 3 : served.buffer(2).sizeY();
     const auto fits = [&](const BufferObject &image) { return image.sizeX() >= sizeX && image.sizeY() >= sizeY; };
@@ -148,12 +134,21 @@ void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t ker
 void PimConvolveUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto word = served.word(2);
+    const std::uint32_t word = served.word(2);
+    const std::optional<Filter> filter = findFilter(word);
+    const std::optional<RecursiveCode> code = recursiveFilter(word);
     if (served.checking()) {
         if (const auto refused = std::ranges::find(reserved, word, &Reserved::word); refused != std::end(reserved))
-            return served.refuse(refused->failure);
-        if (!recursiveFilter(word) && !largeEnough(served, word)) // the worker tests recursive filters itself
-            return served.refuse(TooSmall);
+            throw refused->failure;
+        if (!code && !largeEnough(served, filter.has_value())) // recursive filters are tested in any case
+            throw TooSmall;
     }
-    ConvolveWorker(served.identifier(0), served.identifier(1), word, served.context());
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    const auto flags = static_cast<std::int32_t>(word & InsideFlags);
+    if (filter)
+        filter->run(destination, source, filter->weight, flags);
+    else if (code)
+        runRecursiveFilter(*code, destination, source, nullptr, flags);
+    else
+        applyKernel(destination, source, served.buffer(2), flags);
 }

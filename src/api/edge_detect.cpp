@@ -32,18 +32,6 @@ std::uint32_t complete(std::uint32_t control, std::uint32_t kernel, Identifier m
     return control | mark | missing | (kernel & InsideFlags);
 }
 
-void EdgeDetectWorker(Identifier source, Identifier magnitude, Identifier angle, std::uint32_t control,
-                      std::int32_t threshold, ThreadContext &context)
-{
-    if (magnitude == 0 && angle == 0)
-        return;
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const magnitudes = magnitude != 0 ? CoreBufferFromId(context, magnitude) : nullptr;
-    BufferObject *const angles = angle != 0 ? CoreBufferFromId(context, angle) : nullptr;
-    if (from != nullptr && (magnitude == 0 || magnitudes != nullptr) && (angle == 0 || angles != nullptr))
-        EdgeDetectOverPieces(magnitudes, angles, *from, static_cast<std::int32_t>(control), threshold);
-}
-
 } // namespace
 
 void PimEdgeDetect(CoreIdentifier source, CoreIdentifier magnitude, CoreIdentifier angle, uint32_t kernel,
@@ -65,13 +53,13 @@ void PimEdgeDetectUnpack(CallObject *call)
     const std::uint32_t kernel = served.word(3), control = served.word(4);
     if (served.checking()) {
         if ((kernel & ~InsideFlags) != PIM_SOBEL)
-            return served.refuse(NoSobel);
+            throw NoSobel;
         constexpr std::uint32_t ways[] = {BothFast, BothExact, PIM_FAST_ANGLE | PIM_EXACT_MAGNITUDE,
                                           PIM_EXACT_ANGLE | PIM_FAST_MAGNITUDE};
         const std::uint32_t others = NoAngle | NoMagnitude | PIM_MARK_NO_EDGE | (kernel & InsideFlags);
         if (std::ranges::find(ways, control & ~others) == std::end(ways))
-            return served.refuse(BadControl);
+            throw BadControl;
     }
-    EdgeDetectWorker(served.identifier(0), served.identifier(1), served.identifier(2), control, served.integer(5),
-                     served.context());
+    EdgeDetectOverPieces(served.optionalBuffer(1), served.optionalBuffer(2), served.buffer(0),
+                         static_cast<std::int32_t>(control), served.integer(5));
 }

@@ -26,33 +26,30 @@ struct Application {
     void *userData;
 };
 
-struct Call {
-    Identifier digitizer, grabImage, focusImage;
-    const Application *application;
-    std::int32_t lowest, start, highest, step;
-    std::uint32_t mode;
-    std::int32_t *result;
-};
-
 constexpr std::uint32_t EndedByDrops = PIM_FOCUS_COARSE_TO_FINE | PIM_FOCUS_BISECT | PIM_FOCUS_STEP_BY_STEP;
 
 // The search that a call asks for.
-FocusRequest completeRequest(const Call &call)
+FocusRequest requestOf(const ServedCall &served)
 {
-    const auto orUsual = [](std::int32_t value, std::int32_t usual) {
-        return static_cast<std::uint32_t>(value) == PIM_DEFAULT ? usual : value;
+    const auto orUsual = [&](std::int32_t index, std::int32_t usual) {
+        return served.word(index) == PIM_DEFAULT ? usual : served.integer(index);
     };
-    const std::int32_t lowest = orUsual(call.lowest, 0), highest = orUsual(call.highest, 255);
-    const std::uint32_t mode = call.mode == PIM_DEFAULT ? PIM_FOCUS_COARSE_TO_FINE : call.mode;
+    const auto &application = *served.memory<const Application>(3);
+    BufferObject &grabImage = served.buffer(1);
+    const std::int32_t lowest = orUsual(4, 0), highest = orUsual(6, 255);
+    const std::uint32_t mode = served.word(8) == PIM_DEFAULT ? PIM_FOCUS_COARSE_TO_FINE : served.word(8);
     auto drops = static_cast<std::int32_t>(mode & 0xFF);
     if (drops == 0 && (mode & EndedByDrops) != 0)
         drops = std::int64_t{highest} - lowest == 1 ? 1 : 2;
-    return {.function = call.application->function,
-            .userData = call.application->userData,
+    return {.digitizer = served.identifier(0) != 0 ? &served.object<const Digitizer>(0, NoDigitizer) : nullptr,
+            .grabImage = &grabImage,
+            .focusImage = served.identifier(2) == PIM_DEFAULT ? &grabImage : &served.buffer(2),
+            .function = application.function,
+            .userData = application.userData,
             .lowest = lowest,
-            .start = orUsual(call.start, lowest),
+            .start = orUsual(5, lowest),
             .highest = highest,
-            .step = orUsual(call.step, std::max(highest / 16, 1)),
+            .step = orUsual(7, std::max(highest / 16, 1)),
             .mode = mode & ~0xFFu,
             .dropLimit = drops};
 }
@@ -95,23 +92,6 @@ const Failure *brokenRule(const FocusRequest &request)
     return request.function == nullptr ? &NoFunction : nullptr;
 }
 
-void FocusWorker(const Call &call, ThreadContext &context)
-{
-    FocusRequest request = completeRequest(call);
-    request.grabImage = CoreBufferFromId(context, call.grabImage);
-    request.focusImage =
-        call.focusImage == PIM_DEFAULT ? request.grabImage : CoreBufferFromId(context, call.focusImage);
-    request.digitizer = call.digitizer != 0 ? findObject<Digitizer>(context, call.digitizer, NoDigitizer) : nullptr;
-    if (request.grabImage == nullptr || request.focusImage == nullptr ||
-        (call.digitizer != 0 && request.digitizer == nullptr))
-        return;
-    if (const Failure *const failure = brokenRule(request))
-        return context.report(*failure);
-    const std::int32_t answer = SearchFocus(context, request);
-    if (call.result != nullptr)
-        *call.result = answer;
-}
-
 } // namespace
 
 void PdigFocus(CoreIdentifier digitizer, CoreIdentifier grabImage, CoreIdentifier focusImage, PimFocusFunction function,
@@ -129,8 +109,9 @@ void PdigFocus(CoreIdentifier digitizer, CoreIdentifier grabImage, CoreIdentifie
 void PdigFocusUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    FocusWorker({served.identifier(0), served.identifier(1), served.identifier(2), served.memory<const Application>(3),
-                 served.integer(4), served.integer(5), served.integer(6), served.integer(7), served.word(8),
-                 served.memory<std::int32_t>(9)},
-                served.context());
+    const FocusRequest request = requestOf(served);
+    throwIf(brokenRule(request));
+    const std::int32_t answer = SearchFocus(served.context(), request);
+    if (auto *const result = served.memory<std::int32_t>(9))
+        *result = answer;
 }

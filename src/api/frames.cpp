@@ -110,34 +110,6 @@ const Failure *brokenRule(const DeinterlaceSettings &settings, const Frames &sou
     return isNarrow(destination.type()) ? nullptr : &BadDestinationType;
 }
 
-struct Deinterlacing {
-    Identifier settings;
-    const Identifier *sources, *destinations;
-    std::int32_t sourceCount, destinationCount;
-    std::uint32_t control;
-};
-
-void DeinterlaceWorker(const Deinterlacing &call, ThreadContext &context)
-{
-    const auto *const settings = findObject<const DeinterlaceContext>(context, call.settings, NoContext);
-    if (settings == nullptr)
-        return;
-    const auto find = [&](const Identifier *identifiers, std::int32_t count) {
-        Frames frames;
-        for (std::int32_t k = 0; identifiers != nullptr && k < count; ++k)
-            frames.push_back(CoreBufferFromId(context, identifiers[k]));
-        return frames;
-    };
-    const Frames sources = find(call.sources, call.sourceCount),
-                 destinations = find(call.destinations, call.destinationCount);
-    if (std::ranges::count(sources, nullptr) + std::ranges::count(destinations, nullptr) > 0)
-        return;
-    const DeinterlaceSettings resolved = settingsOf(*settings);
-    if (const Failure *const failure = brokenRule(resolved, sources, destinations, call.control))
-        return context.report(*failure);
-    DeinterlaceOverPieces(resolved, destinations, sources, static_cast<std::int32_t>(call.control));
-}
-
 // --- Drawing ---
 
 constexpr Failure BadDrawing{87, 4, "the operation is PIM_DRAW_GRAPH with one direction and one kind of marks"};
@@ -150,16 +122,19 @@ constexpr Failure BadSize{46, 5, "a mark is at least one pixel large, and not la
 constexpr Failure BadFormat{86, 9, "the format is PIM_FRACTION_BITS(n) with at most 7 bits, or PIM_DEFAULT"};
 
 struct Drawing {
-    Identifier graphics, positions, colours, destination; // the third may be 0
+    BufferObject &positions, *colours, &destination; // the second may be missing
+    bool byContext;                                  // whether a graphics context other than the usual one is given
     std::uint32_t operation;
     double row, size;
     std::uint32_t format;
 };
 
-const Failure *brokenRule(const Drawing &call, const BufferObject &destination, const BufferObject &positions,
-                          const BufferObject *colours)
+const Failure *brokenRule(const Drawing &call)
 {
-    const auto everySource = [&](auto holds) { return holds(positions) && (colours == nullptr || holds(*colours)); };
+    const BufferObject &destination = call.destination, *const colours = call.colours;
+    const auto everySource = [&](auto holds) {
+        return holds(call.positions) && (colours == nullptr || holds(*colours));
+    };
     const auto hasOneBand = [](const BufferObject &image) { return image.bands() == 1; };
     if ((call.operation & PIM_DRAW_GRAPH) == 0)
         return &BadDrawing;
@@ -173,7 +148,7 @@ const Failure *brokenRule(const Drawing &call, const BufferObject &destination, 
     constexpr std::uint32_t choices = PIM_DRAW_ALONG_X | PIM_DRAW_ALONG_Y | PIM_DRAW_DOTS | PIM_DRAW_LINES;
     if ((call.operation & choices) == choices || (call.operation & ~(PIM_DRAW_GRAPH | choices)) != 0)
         return &BadDrawing;
-    if (call.graphics != CORE_DEFAULT_GRAPHICS && colours != nullptr)
+    if (call.byContext && colours != nullptr)
         return &TwoColours;
     const std::int64_t row = TruncateToInt(call.row);
     if (row < 0 || !everySource([row](const BufferObject &image) { return row < image.sizeY(); }))
@@ -183,25 +158,6 @@ const Failure *brokenRule(const Drawing &call, const BufferObject &destination, 
         return &BadSize;
     const bool knownFormat = (call.format & ~PIM_FRACTION_BITS(7)) == 0 && (call.format & PIM_FRACTION_BITS(0)) != 0;
     return knownFormat ? nullptr : &BadFormat;
-}
-
-void DrawWorker(Drawing call, ThreadContext &context)
-{
-    const auto *const graphics = findObject<const GraphicsContext>(context, call.graphics, NoGraphicsContext);
-    BufferObject *const destination = CoreBufferFromId(context, call.destination);
-    BufferObject *const positions = CoreBufferFromId(context, call.positions);
-    BufferObject *const colours = call.colours != 0 ? CoreBufferFromId(context, call.colours) : nullptr;
-    if (graphics == nullptr || destination == nullptr || positions == nullptr ||
-        (call.colours != 0 && colours == nullptr))
-        return;
-    if (call.format == PIM_DEFAULT)
-        call.format = PIM_FRACTION_BITS(0);
-    if (const Failure *const failure = brokenRule(call, *destination, *positions, colours))
-        return context.report(*failure);
-    // Without a direction in the operation nothing else limits the size.
-    const auto size = static_cast<std::int32_t>(std::min<double>(call.size, INT32_MAX));
-    DrawOverPieces(*destination, *positions, colours, static_cast<std::int32_t>(call.operation), graphics->drawingValue,
-                   size, static_cast<std::int32_t>(call.row), static_cast<std::int32_t>(call.format));
 }
 
 } // namespace
@@ -219,13 +175,10 @@ void PimFlip(CoreIdentifier source, CoreIdentifier destination, uint32_t operati
 void PimFlipUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    BufferObject *const source = served.find(0), *const destination = served.find(1);
-    if (source == nullptr || destination == nullptr)
-        return;
     const std::uint32_t operation = served.word(2);
     if (served.word(3) != PIM_DEFAULT || (operation != PIM_FLIP_TOP_BOTTOM && operation != PIM_FLIP_LEFT_RIGHT))
-        return served.refuse(BadFlip);
-    FlipOverPieces(*destination, *source, served.integer(2), served.integer(3));
+        throw BadFlip;
+    FlipOverPieces(served.buffer(1), served.buffer(0), served.integer(2), served.integer(3));
 }
 
 void PimDeinterlace(CoreIdentifier context, const CoreIdentifier *sources, const CoreIdentifier *destinations,
@@ -244,9 +197,17 @@ void PimDeinterlace(CoreIdentifier context, const CoreIdentifier *sources, const
 void PimDeinterlaceUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    DeinterlaceWorker({served.identifier(0), served.memory<const Identifier>(1), served.memory<const Identifier>(2),
-                       served.integer(3), served.integer(4), served.word(5)},
-                      served.context());
+    const auto frames = [&](std::int32_t identifiers, std::int32_t count) {
+        Frames result;
+        if (const auto *const first = served.memory<const Identifier>(identifiers))
+            for (std::int32_t k = 0; k < served.integer(count); ++k)
+                result.push_back(&CoreBufferFromId(served.context(), first[k]));
+        return result;
+    };
+    const DeinterlaceSettings settings = settingsOf(served.object<const DeinterlaceContext>(0, NoContext));
+    const Frames sources = frames(1, 3), destinations = frames(2, 4);
+    throwIf(brokenRule(settings, sources, destinations, served.word(5)));
+    DeinterlaceOverPieces(settings, destinations, sources, served.integer(5));
 }
 
 void PimDraw(CoreIdentifier graphics, CoreIdentifier positions, CoreIdentifier colours, CoreIdentifier destination,
@@ -269,7 +230,19 @@ void PimDraw(CoreIdentifier graphics, CoreIdentifier positions, CoreIdentifier c
 void PimDrawUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    DrawWorker({served.identifier(0), served.identifier(1), served.identifier(2), served.identifier(3), served.word(4),
-                served.number(5), served.number(6), served.word(7)},
-               served.context());
+    const auto &graphics = served.object<const GraphicsContext>(0, NoGraphicsContext);
+    const std::uint32_t format = served.word(7);
+    const Drawing drawing{.positions = served.buffer(1),
+                          .colours = served.optionalBuffer(2),
+                          .destination = served.buffer(3),
+                          .byContext = served.identifier(0) != CORE_DEFAULT_GRAPHICS,
+                          .operation = served.word(4),
+                          .row = served.number(5),
+                          .size = served.number(6),
+                          .format = format == PIM_DEFAULT ? PIM_FRACTION_BITS(0) : format};
+    throwIf(brokenRule(drawing));
+    // Without a direction in the operation nothing else limits the size.
+    const auto size = static_cast<std::int32_t>(std::min<double>(drawing.size, INT32_MAX));
+    DrawOverPieces(drawing.destination, drawing.positions, drawing.colours, served.integer(4), graphics.drawingValue,
+                   size, static_cast<std::int32_t>(drawing.row), static_cast<std::int32_t>(drawing.format));
 }

@@ -37,41 +37,8 @@ bool isMode(std::uint32_t mode,
     });
 }
 
-void RotateWorker(Identifier source, Identifier destination, double angle, double sourceX, double sourceY,
-                  double destinationX, double destinationY, std::uint32_t mode, ThreadContext &context)
-{
-    const double turns = angle * (1 / 360.0);
-    angle = (turns - std::trunc(turns)) * 360;
-    if (angle < 0)
-        angle += 360;
-    if (angle == 360)
-        angle = 0;
-    if ((mode & PIM_DEFAULT) != 0)
-        mode = UsualMode;
-    else if ((mode & PIM_BEST) != 0)
-        mode |= PIM_BILINEAR;
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    BufferObject *const from = CoreBufferFromId(context, source);
-    if (to != nullptr && from != nullptr)
-        RotateOverPieces(*to, *from, angle, sourceX, sourceY, destinationX, destinationY,
-                         static_cast<std::int32_t>(mode));
-}
-
-// `first` is a matrix, or the table of columns; then `second` is that of rows.
-void WarpWorker(Identifier source, Identifier destination, Identifier first, Identifier second, std::uint32_t warp,
-                std::uint32_t mode, ThreadContext &context)
-{
-    const bool tables = (warp & PIM_TABLES) != 0;
-    BufferObject *const rows = tables ? CoreBufferFromId(context, second) : nullptr;
-    BufferObject *const columns = CoreBufferFromId(context, first);
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if ((rows != nullptr || !tables) && columns != nullptr && from != nullptr && to != nullptr)
-        WarpOverPieces(*to, *from, *columns, rows, static_cast<std::int32_t>(warp), static_cast<std::int32_t>(mode));
-}
-
-// What is wrong with a call of PimWarp.
-const Failure *faultOf(const ServedCall &served, std::uint32_t warp, std::uint32_t mode)
+// The first rule that a call of PimWarp breaks, or null.
+const Failure *brokenRule(const ServedCall &served, std::uint32_t warp, std::uint32_t mode)
 {
     const bool tables = warp == PIM_TABLES || (warp & ~63u) == PIM_FIXED_TABLES(0);
     if (!tables && warp != PIM_WARP_MATRIX)
@@ -129,19 +96,6 @@ Extent sizeOfPlane(const Ring &ring)
     return size;
 }
 
-void PolarTransformWorker(Identifier source, Identifier destination, const Ring &ring, std::uint32_t direction,
-                          std::uint32_t mode, ThreadContext &context)
-{
-    if (destination == 0)
-        return; // only the size was asked for
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from != nullptr && to != nullptr)
-        PolarTransformOverPieces(*to, *from, ring.centreX, ring.centreY, ring.startRadius, ring.endRadius,
-                                 ring.startAngle, ring.endAngle, static_cast<std::int32_t>(direction),
-                                 static_cast<std::int32_t>(mode));
-}
-
 } // namespace
 
 void PimRotate(CoreIdentifier source, CoreIdentifier destination, double angle, double sourceX, double sourceY,
@@ -162,11 +116,21 @@ void PimRotate(CoreIdentifier source, CoreIdentifier destination, double angle, 
 void PimRotateUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const std::uint32_t mode = served.word(7);
+    std::uint32_t mode = served.word(7);
     if (served.checking() && mode != PIM_DEFAULT && !isMode(mode, {PIM_NEAREST, PIM_BEST, PIM_BILINEAR, PIM_BICUBIC}))
-        return served.refuse(BadMode);
-    RotateWorker(served.identifier(0), served.identifier(1), served.number(2), served.number(3), served.number(4),
-                 served.number(5), served.number(6), mode, served.context());
+        throw BadMode;
+    if ((mode & PIM_DEFAULT) != 0)
+        mode = UsualMode;
+    else if ((mode & PIM_BEST) != 0)
+        mode |= PIM_BILINEAR;
+    const double turns = served.number(2) * (1 / 360.0);
+    double angle = (turns - std::trunc(turns)) * 360;
+    if (angle < 0)
+        angle += 360;
+    if (angle == 360)
+        angle = 0;
+    RotateOverPieces(served.buffer(1), served.buffer(0), angle, served.number(3), served.number(4), served.number(5),
+                     served.number(6), static_cast<std::int32_t>(mode));
 }
 
 void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier matrixOrColumns, CoreIdentifier rows,
@@ -186,12 +150,11 @@ void PimWarp(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier m
 void PimWarpUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const std::uint32_t warp = served.word(4), mode = served.word(5);
+    const std::uint32_t warp = served.word(4);
     if (served.checking())
-        if (const Failure *const fault = faultOf(served, warp, mode))
-            return served.refuse(*fault);
-    WarpWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.identifier(3), warp, mode,
-               served.context());
+        throwIf(brokenRule(served, warp, served.word(5)));
+    BufferObject *const rows = (warp & PIM_TABLES) != 0 ? &served.buffer(3) : nullptr;
+    WarpOverPieces(served.buffer(1), served.buffer(0), served.buffer(2), rows, served.integer(4), served.integer(5));
 }
 
 void PimPolarTransform(CoreIdentifier source, CoreIdentifier destination, double centreX, double centreY,
@@ -222,17 +185,19 @@ void PimPolarTransformUnpack(CallObject *call)
     const ServedCall served(call);
     const Ring ring{served.number(2), served.number(3), served.number(4),
                     served.number(5), served.number(6), served.number(7)};
-    const std::uint32_t direction = served.word(8), mode = served.word(9);
+    const std::uint32_t direction = served.word(8);
     if (served.checking()) {
         const auto isInRange = [](double angle) { return std::fabs(angle) <= 360; };
-        if (!isMode(mode))
-            return served.refuse(BadMode);
+        if (!isMode(served.word(9)))
+            throw BadMode;
         if (direction != PIM_TO_POLAR && direction != PIM_FROM_POLAR)
-            return served.refuse(NoDirection);
+            throw NoDirection;
         if (!isInRange(ring.startAngle) || !isInRange(ring.endAngle))
-            return served.refuse(AngleOutOfRange);
+            throw AngleOutOfRange;
         if (!isInRange(ring.startAngle - ring.endAngle))
-            return served.refuse(AnglesTooFarApart);
+            throw AnglesTooFarApart;
     }
-    PolarTransformWorker(served.identifier(0), served.identifier(1), ring, direction, mode, served.context());
+    if (BufferObject *const destination = served.optionalBuffer(1)) // else only the size was asked for
+        PolarTransformOverPieces(*destination, served.buffer(0), ring.centreX, ring.centreY, ring.startRadius,
+                                 ring.endRadius, ring.startAngle, ring.endAngle, served.integer(8), served.integer(9));
 }

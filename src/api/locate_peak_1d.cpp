@@ -25,7 +25,7 @@ constexpr Failure BadContrast{6, 1, "there is no such contrast between pixels of
 constexpr Failure BadReserved{6, 1, "the last argument must be PIM_DEFAULT"};
 
 struct Search {
-    Identifier source, positions, intensities; // the last may be 0
+    BufferObject &source, &positions, *intensities; // the last may be missing
     std::int32_t row, width;
     double contrast;
     std::uint32_t control;
@@ -42,9 +42,9 @@ std::uint32_t completeControl(std::uint32_t control)
 }
 
 // The first rule that doesn't hold, or null. They hold for every call: the search relies on them.
-const Failure *brokenRule(const Search &search, const BufferObject &source, const BufferObject &positions,
-                          const BufferObject *intensities)
+const Failure *brokenRule(const Search &search)
 {
+    const BufferObject &source = search.source, &positions = search.positions, *const intensities = search.intensities;
     const BufferObject *const given[] = {&source, &positions, intensities};
     const std::span images(given, intensities != nullptr ? 3 : 2), destinations = images.subspan(1);
     const auto every = [](std::span<const BufferObject *const> buffers, auto holds) {
@@ -77,20 +77,6 @@ const Failure *brokenRule(const Search &search, const BufferObject &source, cons
     return search.reserved == PIM_DEFAULT ? nullptr : &BadReserved;
 }
 
-void LocatePeak1dWorker(Search search, ThreadContext &context)
-{
-    BufferObject *const source = CoreBufferFromId(context, search.source);
-    BufferObject *const positions = CoreBufferFromId(context, search.positions);
-    BufferObject *const intensities = search.intensities != 0 ? CoreBufferFromId(context, search.intensities) : nullptr;
-    if (source == nullptr || positions == nullptr || (search.intensities != 0 && intensities == nullptr))
-        return;
-    search.control = completeControl(search.control);
-    if (const Failure *const failure = brokenRule(search, *source, *positions, intensities))
-        return context.report(*failure);
-    LocatePeak1dOverPieces(*positions, intensities, *source, search.row, search.width, search.contrast,
-                           static_cast<std::int32_t>(search.control));
-}
-
 } // namespace
 
 void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentifier intensities, int32_t row,
@@ -111,7 +97,9 @@ void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentif
 void PimLocatePeak1dUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    LocatePeak1dWorker({served.identifier(0), served.identifier(1), served.identifier(2), served.integer(3),
-                        served.integer(4), served.number(5), served.word(6), served.number(7)},
-                       served.context());
+    const Search search{served.buffer(0),  served.buffer(1), served.optionalBuffer(2),        served.integer(3),
+                        served.integer(4), served.number(5), completeControl(served.word(6)), served.number(7)};
+    throwIf(brokenRule(search));
+    LocatePeak1dOverPieces(search.positions, search.intensities, search.source, search.row, search.width,
+                           search.contrast, static_cast<std::int32_t>(search.control));
 }

@@ -19,15 +19,6 @@ constexpr Failure BadAlpha{6, 1, "this distribution needs an alpha above 0"};
 constexpr Failure BadLevels{6, 1, "min and max must be levels of the source, min at least 0 and below max"};
 constexpr Failure OneBitImage{6, 1, "a 1-bit image has no grey levels to equalise"};
 
-void HistogramEqualizeWorker(Identifier source, Identifier destination, const Equalization &wanted,
-                             ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from != nullptr && to != nullptr)
-        EqualizeHistogram(*to, *from, wanted);
-}
-
 // The first rule that the arguments break, or null.
 const Failure *brokenRule(const Equalization &wanted, PixelType source, PixelType destination)
 {
@@ -65,9 +56,8 @@ void PimHistogramEqualizeUnpack(CallObject *call)
     const ServedCall served(call);
     const Equalization wanted{served.integer(2), served.number(3), served.number(4), served.number(5)};
     if (served.checking())
-        if (const Failure *const failure = brokenRule(wanted, served.buffer(0).type(), served.buffer(1).type()))
-            return served.refuse(*failure);
-    HistogramEqualizeWorker(served.identifier(0), served.identifier(1), wanted, served.context());
+        throwIf(brokenRule(wanted, served.buffer(0).type(), served.buffer(1).type()));
+    EqualizeHistogram(served.buffer(1), served.buffer(0), wanted);
 }
 
 void PimLabel(CoreIdentifier source, CoreIdentifier destination, uint32_t control)
@@ -86,8 +76,6 @@ void PimLabelUnpack(CallObject *call)
         PIM_FOUR_NEIGHBOURS | PIM_LABEL_NONZERO, PIM_EIGHT_NEIGHBOURS | PIM_LABEL_NONZERO,
         PIM_FOUR_NEIGHBOURS | PIM_LABEL_MARKED, PIM_EIGHT_NEIGHBOURS | PIM_LABEL_MARKED};
     if (served.checking() && std::ranges::count(allowed, served.word(2)) == 0)
-        return served.refuse(BadLabelControl);
-    BufferObject *const source = served.find(0), *const destination = served.find(1);
-    if (source != nullptr && destination != nullptr)
-        LabelOverPieces(*destination, *source, served.integer(2));
+        throw BadLabelControl;
+    LabelOverPieces(served.buffer(1), served.buffer(0), served.integer(2));
 }

@@ -22,18 +22,6 @@ constexpr Failure BadBitLimit{6, 1, "a 1-bit image can only be compared with 0 a
 constexpr Failure BadLimits{6, 1, "the low limit is above the high one"};
 constexpr Failure OtherMaskSize{86, 1, "the mask is not as large as the image"};
 
-// With PIM_UNDER_MASK, `low` names the mask.
-void StatWorker(Identifier image, Identifier statistics, std::uint32_t selector, std::int32_t condition, double low,
-                double high, ThreadContext &context)
-{
-    const bool masked = condition == PIM_UNDER_MASK;
-    BufferObject *const source = CoreBufferFromId(context, image);
-    BufferObject *const mask = masked ? CoreBufferFromId(context, identifierFrom(low)) : nullptr;
-    BufferObject *const result = resultFromId(context, statistics, PIM_STAT_RESULT);
-    if (source != nullptr && result != nullptr && masked == (mask != nullptr))
-        StatOverPieces(*result, *source, mask, static_cast<std::int32_t>(selector), condition, low, high);
-}
-
 // The first rule that the arguments break, or null.
 const Failure *brokenStatRule(const ServedCall &served)
 {
@@ -65,12 +53,6 @@ const Failure *brokenStatRule(const ServedCall &served)
 
 constexpr Failure BadAngle{6, 1, "an image is projected at an angle of 0 or of 90 degrees"};
 
-// The result that an argument names. For anything else it reports an error and returns null.
-ResultObject *findResult(const ServedCall &served, std::int32_t index, std::uint64_t kind)
-{
-    return resultFromId(served.context(), served.identifier(index), kind);
-}
-
 } // namespace
 
 void PimHistogram(CoreIdentifier image, CoreIdentifier histogram)
@@ -85,10 +67,8 @@ void PimHistogramUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking() && served.buffer(0).bands() != 1)
-        return served.refuse(SeveralBands);
-    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_HISTOGRAM_RESULT);
-    if (source != nullptr && result != nullptr)
-        HistogramOverPieces(*result, *source);
+        throw SeveralBands;
+    HistogramOverPieces(resultOf(served, 1, PIM_HISTOGRAM_RESULT), served.buffer(0));
 }
 
 void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which)
@@ -107,15 +87,13 @@ void PimFindExtremeUnpack(CallObject *call)
     if (served.checking()) {
         const bool both = which == PIM_FIND_BOTH || which == PIM_FIND_BOTH_ABS;
         if (served.buffer(0).bands() != 1)
-            return served.refuse(SeveralBands);
+            throw SeveralBands;
         if (!both && (which < PIM_FIND_MAXIMUM || which > PIM_FIND_MAXIMUM_ABS))
-            return served.refuse(BadExtreme);
+            throw BadExtreme;
         if (both && served.buffer(1).sizeX() < 2)
-            return served.refuse(ShortResult);
+            throw ShortResult;
     }
-    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_EXTREME_RESULT);
-    if (source != nullptr && result != nullptr)
-        findExtremes(*result, *source, static_cast<Extreme>(which));
+    findExtremes(resultOf(served, 1, PIM_EXTREME_RESULT), served.buffer(0), static_cast<Extreme>(which));
 }
 
 void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int32_t condition, double low, double high)
@@ -132,10 +110,10 @@ void PimStatUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking())
-        if (const Failure *const failure = brokenStatRule(served))
-            return served.refuse(*failure);
-    StatWorker(served.identifier(0), served.identifier(1), served.word(2), served.integer(3), served.number(4),
-               served.number(5), served.context());
+        throwIf(brokenStatRule(served));
+    BufferObject *const mask = served.integer(3) == PIM_UNDER_MASK ? &served.buffer(4) : nullptr;
+    StatOverPieces(resultOf(served, 1, PIM_STAT_RESULT), served.buffer(0), mask, served.integer(2), served.integer(3),
+                   served.number(4), served.number(5));
 }
 
 void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle)
@@ -154,15 +132,14 @@ void PimProjectUnpack(CallObject *call)
     if (served.checking()) {
         const BufferObject &source = served.buffer(0);
         if (source.bands() != 1)
-            return served.refuse(SeveralBands);
+            throw SeveralBands;
         if (angle != PIM_COLUMNS && angle != PIM_ROWS)
-            return served.refuse(BadAngle);
+            throw BadAngle;
         if (served.buffer(1).sizeX() < (angle == PIM_COLUMNS ? source.sizeX() : source.sizeY()))
-            return served.refuse(ShortResult);
+            throw ShortResult;
     }
-    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_PROJECTION_RESULT);
-    if (source != nullptr && result != nullptr)
-        ProjectOverPieces(*result, *source, static_cast<std::int32_t>(TruncateToInt(angle)));
+    ProjectOverPieces(resultOf(served, 1, PIM_PROJECTION_RESULT), served.buffer(0),
+                      static_cast<std::int32_t>(TruncateToInt(angle)));
 }
 
 void PimCountDifference(CoreIdentifier a, CoreIdentifier b, CoreIdentifier count)
@@ -178,11 +155,8 @@ void PimCountDifferenceUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking() && (served.buffer(0).bands() != 1 || served.buffer(1).bands() != 1))
-        return served.refuse(SeveralBands);
-    BufferObject *const a = served.find(0), *const b = served.find(1),
-                        *const result = findResult(served, 2, PIM_DIFFERENCE_RESULT);
-    if (a != nullptr && b != nullptr && result != nullptr)
-        CountDifferenceOverPieces(*result, *a, *b);
+        throw SeveralBands;
+    CountDifferenceOverPieces(resultOf(served, 2, PIM_DIFFERENCE_RESULT), served.buffer(0), served.buffer(1));
 }
 
 void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t condition, double low, double high)
@@ -203,13 +177,11 @@ void PimLocateEventUnpack(CallObject *call)
     const double low = served.number(3), high = served.number(4);
     if (served.checking()) {
         if (served.buffer(0).bands() != 1)
-            return served.refuse(SeveralBands);
+            throw SeveralBands;
         if (!isCondition(condition))
-            return served.refuse(BadCondition);
+            throw BadCondition;
         if (needsRange(condition) && low > high)
-            return served.refuse(BadLimits);
+            throw BadLimits;
     }
-    BufferObject *const source = served.find(0), *const result = findResult(served, 1, PIM_EVENT_RESULT);
-    if (source != nullptr && result != nullptr)
-        LocateEventOverPieces(*result, *source, condition, low, high);
+    LocateEventOverPieces(resultOf(served, 1, PIM_EVENT_RESULT), served.buffer(0), condition, low, high);
 }

@@ -23,34 +23,6 @@ constexpr bool isAreaFilter(std::int32_t operation)
     return operation == PIM_MORPHIC_AREA_OPEN || operation == PIM_MORPHIC_AREA_CLOSE;
 }
 
-void MorphicWorker(Identifier source, Identifier destination, std::uint32_t element, std::int32_t operation,
-                   std::int32_t count, std::uint32_t mode, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    const auto modeWord = static_cast<std::int32_t>(mode);
-    if (isAreaFilter(operation)) {
-        const auto filter = operation == PIM_MORPHIC_AREA_OPEN ? AreaOpenOverPieces : AreaCloseOverPieces;
-        return filter(*to, *from, nullptr, count, modeWord, static_cast<std::int32_t>(element));
-    }
-    BufferObject *const entries = CoreBufferFromId(context, element);
-    if (entries == nullptr)
-        return;
-    if (!entries->kernelAttributes().centreInside(entries->sizeX(), entries->sizeY()))
-        return context.report(BadCentre);
-    switch (operation) {
-    case PIM_MORPHIC_ERODE: return ErodeStructElemOverPieces(*to, *from, *entries, count, modeWord);
-    case PIM_MORPHIC_DILATE: return DilateStructElemOverPieces(*to, *from, *entries, count, modeWord);
-    case PIM_MORPHIC_THIN: return ThinStructElemOverPieces(*to, *from, *entries, count, modeWord);
-    case PIM_MORPHIC_THICK: return ThickStructElemOverPieces(*to, *from, *entries, count, modeWord);
-    case PIM_HIT_OR_MISS: return StructElemMatchOverPieces(*to, *from, *entries, modeWord | 5, 0);
-    case PIM_MATCH: return StructElemMatchOverPieces(*to, *from, *entries, modeWord, 0);
-    default: return context.report(BadOperation);
-    }
-}
-
 } // namespace
 
 void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
@@ -70,17 +42,32 @@ void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t elem
 void PimMorphicUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const std::int32_t operation = served.integer(3), count = served.integer(4);
-    const std::uint32_t mode = served.word(5);
+    const std::int32_t operation = served.integer(3), count = served.integer(4), mode = served.integer(5);
     if (served.checking()) {
         if (operation < PIM_MORPHIC_ERODE || operation > PIM_MORPHIC_AREA_CLOSE)
-            return served.refuse(BadOperation);
+            throw BadOperation;
         if (count < isAreaFilter(operation))
-            return served.refuse(isAreaFilter(operation) ? BadArea : BadCount);
-        if ((mode & (PIM_GREY | PIM_BINARY)) == 0)
-            return served.refuse(BadMode);
+            throw isAreaFilter(operation) ? BadArea : BadCount;
+        if ((served.word(5) & (PIM_GREY | PIM_BINARY)) == 0)
+            throw BadMode;
         if (isPredefined(served.word(2)) != isAreaFilter(operation))
-            return served.refuse(isAreaFilter(operation) ? NeedsWord : NeedsBuffer);
+            throw isAreaFilter(operation) ? NeedsWord : NeedsBuffer;
     }
-    MorphicWorker(served.identifier(0), served.identifier(1), served.word(2), operation, count, mode, served.context());
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    if (isAreaFilter(operation)) {
+        const auto filter = operation == PIM_MORPHIC_AREA_OPEN ? AreaOpenOverPieces : AreaCloseOverPieces;
+        return filter(destination, source, nullptr, count, mode, served.integer(2));
+    }
+    BufferObject &element = served.buffer(2);
+    if (!element.kernelAttributes().centreInside(element.sizeX(), element.sizeY()))
+        throw BadCentre;
+    switch (operation) {
+    case PIM_MORPHIC_ERODE: return ErodeStructElemOverPieces(destination, source, element, count, mode);
+    case PIM_MORPHIC_DILATE: return DilateStructElemOverPieces(destination, source, element, count, mode);
+    case PIM_MORPHIC_THIN: return ThinStructElemOverPieces(destination, source, element, count, mode);
+    case PIM_MORPHIC_THICK: return ThickStructElemOverPieces(destination, source, element, count, mode);
+    case PIM_HIT_OR_MISS: return StructElemMatchOverPieces(destination, source, element, mode | 5, 0);
+    case PIM_MATCH: return StructElemMatchOverPieces(destination, source, element, mode, 0);
+    default: throw BadOperation;
+    }
 }

@@ -48,21 +48,6 @@ void runBoth(const Steps &steps, BufferObject &destination, BufferObject &source
     steps.second(destination, *between, iterations, static_cast<std::int32_t>(mode));
 }
 
-void MorphologyWorker(const Steps &steps, Identifier source, Identifier destination, std::int32_t iterations,
-                      std::uint32_t mode, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    if (iterations <= 0)
-        copyBuffer(*to, *from, (mode & PIM_BINARY) != 0 ? Conversion::Truth : Conversion::Nearest);
-    else if (steps.second == nullptr)
-        steps.first(*to, *from, iterations, static_cast<std::int32_t>(mode));
-    else
-        runBoth(steps, *to, *from, iterations, mode);
-}
-
 constexpr Steps Erode{Erode3x3OverPieces}, Dilate{Dilate3x3OverPieces}, Open{Erode3x3OverPieces, Dilate3x3OverPieces},
     Close{Dilate3x3OverPieces, Erode3x3OverPieces};
 
@@ -77,17 +62,24 @@ bool atLeast3x3(const BufferObject &image) { return image.sizeX() >= 3 && image.
 void serve(const CallObject *call, const Steps &steps)
 {
     const ServedCall served(call);
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    const std::int32_t iterations = served.integer(2);
+    const std::uint32_t mode = served.word(3);
     if (served.checking()) {
-        const std::uint32_t mode = served.word(3) & ~(PIM_INSIDE | PIM_ANY_BORDER);
-        if (mode != PIM_GREY && mode != PIM_BINARY)
-            return served.refuse(BadMode);
-        if (served.integer(2) < 0)
-            return served.refuse(BadCount);
-        if (steps.second == nullptr && !(atLeast3x3(served.buffer(0)) && atLeast3x3(served.buffer(1))))
-            return served.refuse(TooSmall);
+        const std::uint32_t way = mode & ~(PIM_INSIDE | PIM_ANY_BORDER);
+        if (way != PIM_GREY && way != PIM_BINARY)
+            throw BadMode;
+        if (iterations < 0)
+            throw BadCount;
+        if (steps.second == nullptr && !(atLeast3x3(source) && atLeast3x3(destination)))
+            throw TooSmall;
     }
-    MorphologyWorker(steps, served.identifier(0), served.identifier(1), served.integer(2), served.word(3),
-                     served.context());
+    if (iterations <= 0)
+        copyBuffer(destination, source, (mode & PIM_BINARY) != 0 ? Conversion::Truth : Conversion::Nearest);
+    else if (steps.second == nullptr)
+        steps.first(destination, source, iterations, static_cast<std::int32_t>(mode));
+    else
+        runBoth(steps, destination, source, iterations, mode);
 }
 
 // Thickening or thinning.
@@ -97,12 +89,11 @@ void serveFigures(const CallObject *call, Layer change)
     const std::int32_t iterations = served.integer(2);
     const std::uint32_t mode = served.word(3);
     if ((mode & (PIM_GREY | PIM_BINARY)) == 0 || (served.checking() && mode != PIM_GREY && mode != PIM_BINARY))
-        return served.refuse(BadFigureMode);
+        throw BadFigureMode;
     if (served.checking() && iterations < PIM_UNTIL_STABLE)
-        return served.refuse(BadFigureCount);
-    BufferObject *const source = served.find(0), *const destination = served.find(1);
-    if (iterations != 0 && source != nullptr && destination != nullptr)
-        change(*destination, *source, iterations, served.integer(3));
+        throw BadFigureCount;
+    if (iterations != 0)
+        change(served.buffer(1), served.buffer(0), iterations, served.integer(3));
 }
 
 } // namespace
@@ -158,13 +149,11 @@ void PimConnectMapUnpack(CallObject *call)
     if (served.checking()) {
         const CommonArea area{&served.buffer(0), &served.buffer(1)};
         if (served.buffer(2).sizeX() < 512)
-            return served.refuse(ShortTable);
+            throw ShortTable;
         if (area.sizeX < 3)
-            return served.refuse(TooNarrow);
+            throw TooNarrow;
         if (area.sizeY < 3)
-            return served.refuse(TooLow);
+            throw TooLow;
     }
-    BufferObject *const source = served.find(0), *const destination = served.find(1), *const table = served.find(2);
-    if (source != nullptr && destination != nullptr && table != nullptr)
-        ConnectMapOverPieces(*destination, *source, *table);
+    ConnectMapOverPieces(served.buffer(1), served.buffer(0), served.buffer(2));
 }

@@ -12,31 +12,12 @@ using namespace pelx::pim;
 
 namespace {
 
-// The two images of a call. It is false when an identifier names none; that is reported by then.
-struct Images {
-    BufferObject *source, *destination;
-
-    Images(ThreadContext &context, Identifier source, Identifier destination)
-        : source(CoreBufferFromId(context, source)), destination(CoreBufferFromId(context, destination))
-    {
-    }
-    explicit operator bool() const { return source != nullptr && destination != nullptr; }
-};
-
 // --- Clipping ---
 
 constexpr Failure NoCondition{6, 1, "there is no such condition"};
 constexpr Failure InvertedRange{6, 1, "the range of the condition ends below its beginning"};
 constexpr Failure OneBitCondition{6, 1, "the pixels of a 1-bit source can be compared with 0 and 1 only"};
 constexpr Failure OneBitResult{6, 1, "only 0 and 1 can be written into a 1-bit destination"};
-
-void ClipWorker(Identifier source, Identifier destination, std::int32_t condition, double conditionLow,
-                double conditionHigh, double writeLow, double writeHigh, ThreadContext &context)
-{
-    if (const Images images{context, source, destination})
-        clipBuffer(*images.destination, *images.source, static_cast<Condition>(condition), conditionLow, conditionHigh,
-                   writeLow, writeHigh);
-}
 
 // The first rule that a call breaks, or null.
 const Failure *brokenClipRule(const ServedCall &served)
@@ -56,15 +37,6 @@ const Failure *brokenClipRule(const ServedCall &served)
     return needsRange(condition) && served.number(3) > served.number(4) ? &InvertedRange : nullptr;
 }
 
-// --- Look-up mapping ---
-
-void LutMapWorker(Identifier source, Identifier destination, Identifier table, ThreadContext &context)
-{
-    BufferObject *const entries = CoreBufferFromId(context, table);
-    if (const Images images{context, source, destination}; images && entries != nullptr)
-        mapThroughTable(*images.destination, *images.source, *entries);
-}
-
 // --- Scaling ---
 
 constexpr Failure NoInterpolation{37, 6, "the mode must name one kind of interpolation"};
@@ -72,23 +44,6 @@ constexpr Failure BadScale{6, 9, "a scale lies between 0.0001 and 10000, is at m
 
 constexpr std::uint32_t Interpolations = PIM_BEST | PIM_BILINEAR | PIM_BICUBIC | PIM_AVERAGE | PIM_NEAREST;
 constexpr std::uint32_t Ignored = 0x4006B000; // bits of other geometric operations; here they say nothing
-
-void ResizeWorker(Identifier source, Identifier destination, double scaleX, double scaleY, std::uint32_t mode,
-                  ThreadContext &context)
-{
-    const Images images{context, source, destination};
-    if (!images)
-        return;
-    BufferObject &to = *images.destination, &from = *images.source;
-    if (scaleX == PIM_FIT)
-        scaleX = static_cast<double>(to.sizeX()) / from.sizeX();
-    if (scaleY == PIM_FIT)
-        scaleY = static_cast<double>(to.sizeY()) / from.sizeY();
-    if ((mode & PIM_DEFAULT) != 0)
-        mode = PIM_NEAREST;
-    resizeBuffer(to, from, scaleX, scaleY, static_cast<Interpolation>(mode & Interpolations),
-                 (mode & PIM_CLEAR_OUTSIDE) != 0);
-}
 
 const Failure *brokenResizeRule(double scaleX, double scaleY, std::uint32_t mode)
 {
@@ -106,23 +61,6 @@ const Failure *brokenResizeRule(double scaleX, double scaleY, std::uint32_t mode
         return scale == PIM_FIT || inRange;
     };
     return fits(scaleX) && fits(scaleY) ? nullptr : &BadScale;
-}
-
-// --- Shifting ---
-
-void ShiftWorker(Identifier source, Identifier destination, std::int32_t count, ThreadContext &context)
-{
-    const Images images{context, source, destination};
-    if (!images)
-        return;
-    BufferObject &to = *images.destination, &from = *images.source;
-    const bool oneBit = isBinary(to.type()) && isBinary(from.type());
-    if (count == 0)
-        copyBuffer(to, from);
-    else if (count < 0)
-        shiftRight(to, from, count < -31 ? 31 : -count);
-    else
-        shiftLeft(to, from, oneBit ? 32 : count); // the only bit leaves its pixel
 }
 
 } // namespace
@@ -145,10 +83,9 @@ void PimClipUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking())
-        if (const Failure *const failure = brokenClipRule(served))
-            return served.refuse(*failure);
-    ClipWorker(served.identifier(0), served.identifier(1), served.integer(2), served.number(3), served.number(4),
-               served.number(5), served.number(6), served.context());
+        throwIf(brokenClipRule(served));
+    clipBuffer(served.buffer(1), served.buffer(0), static_cast<Condition>(served.integer(2)), served.number(3),
+               served.number(4), served.number(5), served.number(6));
 }
 
 void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier table)
@@ -163,7 +100,7 @@ void PimLutMap(CoreIdentifier source, CoreIdentifier destination, CoreIdentifier
 void PimLutMapUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    LutMapWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.context());
+    mapThroughTable(served.buffer(1), served.buffer(0), served.buffer(2));
 }
 
 void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX, double scaleY, uint32_t mode)
@@ -180,12 +117,19 @@ void PimResize(CoreIdentifier source, CoreIdentifier destination, double scaleX,
 void PimResizeUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const double scaleX = served.number(2), scaleY = served.number(3);
-    const auto mode = served.word(4);
+    double scaleX = served.number(2), scaleY = served.number(3);
+    std::uint32_t mode = served.word(4);
     if (served.checking())
-        if (const Failure *const failure = brokenResizeRule(scaleX, scaleY, mode))
-            return served.refuse(*failure);
-    ResizeWorker(served.identifier(0), served.identifier(1), scaleX, scaleY, mode, served.context());
+        throwIf(brokenResizeRule(scaleX, scaleY, mode));
+    if ((mode & PIM_DEFAULT) != 0)
+        mode = PIM_NEAREST;
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    if (scaleX == PIM_FIT)
+        scaleX = static_cast<double>(destination.sizeX()) / source.sizeX();
+    if (scaleY == PIM_FIT)
+        scaleY = static_cast<double>(destination.sizeY()) / source.sizeY();
+    resizeBuffer(destination, source, scaleX, scaleY, static_cast<Interpolation>(mode & Interpolations),
+                 (mode & PIM_CLEAR_OUTSIDE) != 0);
 }
 
 void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count)
@@ -196,5 +140,13 @@ void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count)
 void PimShiftUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    ShiftWorker(served.identifier(0), served.identifier(1), served.integer(2), served.context());
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    const std::int32_t count = served.integer(2);
+    const bool oneBit = isBinary(destination.type()) && isBinary(source.type());
+    if (count == 0)
+        copyBuffer(destination, source);
+    else if (count < 0)
+        shiftRight(destination, source, count < -31 ? 31 : -count);
+    else
+        shiftLeft(destination, source, oneBit ? 32 : count); // the only bit leaves its pixel
 }

@@ -33,35 +33,6 @@ void binarize(BufferObject &destination, const BufferObject &source)
     }
 }
 
-void RankWorker(Identifier source, Identifier destination, std::uint32_t word, std::int32_t rank, std::uint32_t mode,
-                ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    const std::uint32_t predefined = predefinedElement(word);
-    const auto modeWord = static_cast<std::int32_t>(mode);
-    if (predefined == PIM_SQUARE_3 && rank == 1)
-        return Erode3x3OverPieces(*to, *from, 1, modeWord);
-    if (predefined == PIM_SQUARE_3 && rank == 9)
-        return Dilate3x3OverPieces(*to, *from, 1, modeWord);
-
-    BufferObject *const element = predefined != 0 ? nullptr : CoreBufferFromId(context, word);
-    if (predefined == 0 && element == nullptr)
-        return;
-    if (element != nullptr && !element->kernelAttributes().centreInside(element->sizeX(), element->sizeY()))
-        return context.report(BadCentre);
-    const std::int32_t elementWord = predefined != 0 ? static_cast<std::int32_t>(word) : 0;
-    // Among 0s and 1s the number of ones tells a rank, and faster. With other elements and borders the modes differ.
-    const bool counts = isBinary(from->type()) && isBinary(to->type()) && word == predefined && rank > 0;
-    if ((mode & PIM_GREY) == 0 || counts)
-        return BinaryRankOverPieces(*to, *from, element, rank, elementWord);
-    RankOverPieces(*to, *from, element, rank, elementWord);
-    if ((mode & PIM_BINARY) != 0) // only unchecked calls ask for both
-        binarize(*to, *from);
-}
-
 } // namespace
 
 void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode)
@@ -80,11 +51,27 @@ void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element
 void PimRankUnpack(CallObject *call)
 {
     const ServedCall served(call);
+    const std::uint32_t word = served.word(2), mode = served.word(4), predefined = predefinedElement(word);
     const std::int32_t rank = served.integer(3);
-    const std::uint32_t mode = served.word(4);
     if (served.checking() && rank < 1)
-        return served.refuse(BadRank);
+        throw BadRank;
     if (served.checking() && mode != PIM_GREY && mode != PIM_BINARY)
-        return served.refuse(BadMode);
-    RankWorker(served.identifier(0), served.identifier(1), served.word(2), rank, mode, served.context());
+        throw BadMode;
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    if (predefined == PIM_SQUARE_3 && rank == 1)
+        return Erode3x3OverPieces(destination, source, 1, served.integer(4));
+    if (predefined == PIM_SQUARE_3 && rank == 9)
+        return Dilate3x3OverPieces(destination, source, 1, served.integer(4));
+
+    BufferObject *const element = predefined != 0 ? nullptr : &served.buffer(2);
+    if (element != nullptr && !element->kernelAttributes().centreInside(element->sizeX(), element->sizeY()))
+        throw BadCentre;
+    const std::int32_t elementWord = predefined != 0 ? served.integer(2) : 0;
+    // Among 0s and 1s the number of ones tells a rank, and faster. With other elements and borders the modes differ.
+    const bool counts = isBinary(source.type()) && isBinary(destination.type()) && word == predefined && rank > 0;
+    if ((mode & PIM_GREY) == 0 || counts)
+        return BinaryRankOverPieces(destination, source, element, rank, elementWord);
+    RankOverPieces(destination, source, element, rank, elementWord);
+    if ((mode & PIM_BINARY) != 0) // only unchecked calls ask for both
+        binarize(destination, source);
 }

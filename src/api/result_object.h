@@ -1,6 +1,7 @@
 // Result objects: what measurements write into and applications read from.
 #pragma once
 
+#include "api/call_protocol.h"
 #include "core/growable_array.h"
 #include "measure/result.h"
 
@@ -32,8 +33,7 @@ public:
     DeferredCallList deferred;
 };
 
-// The result that an identifier names. For anything else, or a result of none of the kinds, it reports an error and
-// returns null.
-ResultObject *resultFromId(ThreadContext &context, Identifier identifier, std::uint64_t kinds);
+// The result that an argument names. For anything else, or a result of none of the kinds, it throws a failure.
+ResultObject &resultOf(const ServedCall &served, std::int32_t index, std::uint64_t kinds);
 
 } // namespace pelx::pim

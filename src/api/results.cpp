@@ -1,8 +1,6 @@
 // PimAllocResult, PimGetResult and PimGetResult1d: result objects and how they are read.
 #include "api/result_object.h"
 
-#include "api/call_protocol.h"
-
 #include <span>
 
 using namespace pelx;
@@ -34,56 +32,44 @@ std::int64_t elementsOf(std::uint32_t kind, std::int32_t entries)
     }
 }
 
-Identifier AllocResultWorker(Identifier systemId, std::int32_t entries, std::uint32_t kind, ThreadContext &context)
+std::shared_ptr<ResultObject> makeResult(Identifier systemId, std::int32_t entries, std::uint32_t kind)
 {
     SystemObject *const system = systemFromId(systemId == PIM_DEFAULT ? HostSystemIdentifier : systemId);
     if (system == nullptr)
-        return context.report(NoSystem), 0;
+        throw NoSystem;
     const std::int64_t elements = elementsOf(kind, entries);
     if (entries < 1 || elements < 1 || elements > std::numeric_limits<std::int32_t>::max())
-        return context.report(BadResult), 0;
+        throw BadResult;
 
     const PixelType type = (kind & FloatFlags) == FloatFlags ? PixelType::F32 : PixelType::U32;
-    const auto make = [&](SystemObject &owner) {
+    const auto makeOn = [&](SystemObject &owner) {
         return std::make_shared<ResultObject>(owner, 1, static_cast<std::int32_t>(elements), 1, type,
                                               kind & ~FloatFlags);
     };
-    Identifier identifier = 0;
-    reportingFailures(context, NoResultMemory, [&] {
-        std::shared_ptr<ResultObject> result;
-        try {
-            result = make(*system);
-        } catch (const std::bad_alloc &) {
-            result = make(hostSystem());
-        }
-        identifier = registerObject(std::move(result));
-        if (identifier == 0)
-            context.report(NoResultMemory);
-    });
-    return identifier;
+    try {
+        return makeOn(*system);
+    } catch (const std::bad_alloc &) {
+        return makeOn(hostSystem());
+    }
 }
 
 // --- Reading ---
 
 constexpr std::uint32_t ReadAll = 0x181205, ReadRange = 0x181204; // function codes
 
-// Returns the number of bytes read; nothing after an error.
-std::optional<std::size_t> GetResultWorker(Identifier identifier, const DeferredCallRecord &read, void *values,
-                                           ThreadContext &context)
+// Returns the number of bytes read.
+std::size_t readResult(const ResultObject &result, const DeferredCallRecord &read, void *values)
 {
-    const ResultObject *const result = resultFromId(context, identifier, AnyResultKind);
-    if (result == nullptr)
-        return std::nullopt;
-    const std::optional<Entries> selected = selectedEntries(*result, read.word);
+    const std::optional<Entries> selected = selectedEntries(result, read.word);
     if (!selected)
-        return context.report(BadWord), std::nullopt;
+        throw BadWord;
     Entries entries = *selected;
     if (read.code == ReadRange) {
         if (read.first < 0 || read.count < 0 || std::int64_t{read.first} + read.count > entries.count)
-            return context.report(BadRange), std::nullopt;
+            throw BadRange;
         entries = {entries.first + read.first, read.count};
     }
-    return values != nullptr ? DispatchGetResult(*result, entries, read.word, values) : 0;
+    return values != nullptr ? DispatchGetResult(result, entries, read.word, values) : 0;
 }
 
 // The client half of both functions.
@@ -116,24 +102,20 @@ void serveReads(const CallObject *call, std::uint32_t code)
     const ServedCall served(call);
     auto *values = served.memory<std::byte>(1);
     const std::span reads(served.memory<const DeferredCallRecord>(3), static_cast<std::size_t>(served.integer(2)));
+    const ResultObject &result = resultOf(served, 0, AnyResultKind);
     for (const DeferredCallRecord &read : reads)
-        if (read.code == code) {
-            const auto bytes = GetResultWorker(served.identifier(0), read, values, served.context());
-            if (!bytes)
-                return; // nobody knows where the next one belongs
-            values += *bytes;
-        }
+        if (read.code == code)
+            values += readResult(result, read, values); // after a failure nobody knows where the next one belongs
 }
 
 } // namespace
 
-ResultObject *pelx::pim::resultFromId(ThreadContext &context, Identifier identifier, std::uint64_t kinds)
+ResultObject &pelx::pim::resultOf(const ServedCall &served, std::int32_t index, std::uint64_t kinds)
 {
-    auto *const result = findObject<ResultObject>(context, identifier);
-    if (result != nullptr && (result->kind & kinds) != 0)
-        return result;
-    context.report(NoResult);
-    return nullptr;
+    auto &result = served.object<ResultObject>(index, NoResult);
+    if ((result.kind & kinds) == 0)
+        throw NoResult;
+    return result;
 }
 
 CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t kind, CoreIdentifier *result)
@@ -153,8 +135,12 @@ CoreIdentifier PimAllocResult(CoreIdentifier system, int32_t entries, uint32_t k
 void PimAllocResultUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    *served.memory<Identifier>(3) =
-        AllocResultWorker(served.identifier(0), served.integer(1), served.word(2), served.context());
+    reportingFailures(served.context(), NoResultMemory, [&] {
+        const Identifier made = registerObject(makeResult(served.identifier(0), served.integer(1), served.word(2)));
+        if (made == 0)
+            throw NoResultMemory;
+        *served.memory<Identifier>(3) = made;
+    });
 }
 
 void PimGetResult(CoreIdentifier result, uint32_t what, void *values)

@@ -76,20 +76,6 @@ const Failure *brokenWatershedRule(PixelType source, bool hasMarker, std::uint32
     return !hasMarker && ((control & PIM_WATERSHED_MARKER_LABELS) != 0 || variation == 0) ? &NoStart : nullptr;
 }
 
-void WatershedWorker(Identifier source, Identifier marker, Identifier destination, std::int32_t variation,
-                     std::uint32_t control, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
-    BufferObject *const marks = marker != 0 ? CoreBufferFromId(context, marker) : nullptr;
-    if (from == nullptr || to == nullptr || (marker != 0 && marks == nullptr))
-        return;
-    if (const Failure *const failure = brokenDepthRule({from, to, marks}))
-        return context.report(*failure);
-    reportingFailures(context, NoFloodMemory, [&] {
-        WatershedOverPieces(*to, *from, marks, variation == PIM_DEFAULT ? 1 : variation, completedControl(control));
-    });
-}
-
 // --- Zones of influence ---
 
 constexpr Failure BadMethod{45, 8, "there is no such method"};
@@ -106,21 +92,6 @@ void zonesByChamfer(BufferObject &destination, BufferObject &source)
     WatershedOverPieces(direct ? destination : *map, *map, nullptr, 1, completedControl(PIM_WATERSHED_LABELS));
     if (!direct)
         copyBuffer(destination, *map);
-}
-
-void ZoneOfInfluenceWorker(Identifier source, Identifier destination, std::int32_t method, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source), *const to = CoreBufferFromId(context, destination);
-    if (from == nullptr || to == nullptr)
-        return;
-    reportingFailures(context, NoFloodMemory, [&] {
-        if (method == SecondName)
-            method = PIM_CHESSBOARD;
-        if (method == PIM_CHESSBOARD || method == PIM_DEFAULT)
-            ZoneOfInfluenceOverPieces(*to, *from, method);
-        else
-            zonesByChamfer(*to, *from);
-    });
 }
 
 // --- Local thresholds ---
@@ -145,10 +116,8 @@ void PimDistanceUnpack(CallObject *call)
     const ServedCall served(call);
     const std::int32_t metric = served.integer(2);
     if (metric != PIM_CHAMFER && metric != PIM_CITY_BLOCK && metric != PIM_CHESSBOARD)
-        return served.refuse(BadMetric);
-    BufferObject *const source = served.find(0), *const destination = served.find(1);
-    if (source != nullptr && destination != nullptr)
-        DistanceOverPieces(*destination, *source, metric, 7);
+        throw BadMetric;
+    DistanceOverPieces(served.buffer(1), served.buffer(0), metric, 7);
 }
 
 void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
@@ -166,17 +135,16 @@ void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier d
 void PimWatershedUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const bool hasMarker = served.identifier(1) != 0;
-    if (served.checking()) {
-        const Failure *failure =
-            brokenDepthRule({&served.buffer(0), &served.buffer(2), hasMarker ? &served.buffer(1) : nullptr});
-        if (failure == nullptr)
-            failure = brokenWatershedRule(served.buffer(0).type(), hasMarker, served.word(3), served.word(4));
-        if (failure != nullptr)
-            return served.refuse(*failure);
-    }
-    WatershedWorker(served.identifier(0), served.identifier(1), served.identifier(2), served.integer(3), served.word(4),
-                    served.context());
+    BufferObject &source = served.buffer(0), *const marker = served.optionalBuffer(1), &destination = served.buffer(2);
+    const std::int32_t variation = served.integer(3);
+    const std::uint32_t control = served.word(4);
+    throwIf(brokenDepthRule({&source, &destination, marker}));
+    if (served.checking())
+        throwIf(brokenWatershedRule(source.type(), marker != nullptr, served.word(3), control));
+    reportingFailures(served.context(), NoFloodMemory, [&] {
+        WatershedOverPieces(destination, source, marker, variation == PIM_DEFAULT ? 1 : variation,
+                            completedControl(control));
+    });
 }
 
 void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method)
@@ -192,10 +160,16 @@ void PimZoneOfInfluenceUnpack(CallObject *call)
 {
     const ServedCall served(call);
     const std::int32_t method = served.integer(2);
-    if (served.checking() && method != PIM_CHAMFER && method != PIM_CHESSBOARD && method != SecondName &&
-        method != PIM_DEFAULT)
-        return served.refuse(BadMethod);
-    ZoneOfInfluenceWorker(served.identifier(0), served.identifier(1), method, served.context());
+    const bool chessboard = method == PIM_CHESSBOARD || method == SecondName || method == PIM_DEFAULT;
+    if (served.checking() && method != PIM_CHAMFER && !chessboard)
+        throw BadMethod;
+    BufferObject &source = served.buffer(0), &destination = served.buffer(1);
+    reportingFailures(served.context(), NoFloodMemory, [&] {
+        if (chessboard)
+            ZoneOfInfluenceOverPieces(destination, source, method == SecondName ? PIM_CHESSBOARD : method);
+        else
+            zonesByChamfer(destination, source);
+    });
 }
 
 void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
@@ -214,20 +188,17 @@ void PimThresholdUnpack(CallObject *call)
 {
     const ServedCall served(call);
     if (served.checking() && served.word(3) != 0)
-        return served.refuse(BadControlWord);
+        throw BadControlWord;
     if (served.checking() && served.word(4) != PIM_DEFAULT)
-        return served.refuse(BadReserved);
-    const auto *const settings =
-        findObject<const ThresholdSettings>(served.context(), served.identifier(0), NoThresholdContext);
-    BufferObject *const source = served.find(1), *const destination = served.find(2);
-    if (settings == nullptr || source == nullptr || destination == nullptr)
-        return;
-    if (settings->value(PIM_THRESHOLD_MODE) != 1)
-        return served.refuse(NoSecondMode);
-    if (source->type() != PixelType::U8)
-        return served.refuse(NotUnsigned8);
-    const LocalThreshold threshold{settings->value(PIM_THRESHOLD_MIN_CONTRAST),
-                                   settings->value(PIM_THRESHOLD_START_SIZE), settings->value(PIM_THRESHOLD_MAX_SIZE),
-                                   settings->value(PIM_THRESHOLD_PERCENT), settings->value(PIM_THRESHOLD_STEPS)};
-    ThresholdOverPieces(*destination, *source, &threshold, 0, served.integer(4));
+        throw BadReserved;
+    const auto &settings = served.object<const ThresholdSettings>(0, NoThresholdContext);
+    BufferObject &source = served.buffer(1);
+    if (settings.value(PIM_THRESHOLD_MODE) != 1)
+        throw NoSecondMode;
+    if (source.type() != PixelType::U8)
+        throw NotUnsigned8;
+    const LocalThreshold threshold{settings.value(PIM_THRESHOLD_MIN_CONTRAST), settings.value(PIM_THRESHOLD_START_SIZE),
+                                   settings.value(PIM_THRESHOLD_MAX_SIZE), settings.value(PIM_THRESHOLD_PERCENT),
+                                   settings.value(PIM_THRESHOLD_STEPS)};
+    ThresholdOverPieces(served.buffer(2), source, &threshold, 0, served.integer(4));
 }

@@ -34,16 +34,14 @@ constexpr Failure OnlyForward{46, 3, "magnitudes and angles take no other word t
 enum Place : std::uint8_t { Source1, Source2, Destination1, Destination2, Type, Control }; // in the message
 
 // The images of a call, null for one that isn't given, and its words.
-template <class Image>
 struct Request {
-    std::array<Image *, 4> images;
+    std::array<BufferObject *, 4> images;
     std::uint32_t type, control;
 
-    Image *operator[](Place place) const { return images[place]; }
+    BufferObject *operator[](Place place) const { return images[place]; }
     bool has(std::uint32_t word) const { return (control & word) != 0; }
     bool forward() const { return has(PIM_FORWARD | PIM_DEFAULT); }
 };
-using Arguments = Request<const BufferObject>;
 
 // Whether the sides of all images that are given fit.
 template <class Images, class Fits>
@@ -61,8 +59,8 @@ bool canBeSpectrum(const BufferObject *a, const BufferObject *b)
     return (isFloat(type) || type == PixelType::S32) && (b == nullptr || b->type() == type);
 }
 
-// The first rule that the arguments break; number 0 when they keep all.
-Failure brokenFftRule(const Arguments &call)
+// The first rule that the arguments break, or null.
+const Failure *brokenFftRule(const Request &call)
 {
     const BufferObject *const source1 = call[Source1], *const source2 = call[Source2];
     const BufferObject *const destination1 = call[Destination1], *const destination2 = call[Destination2];
@@ -70,85 +68,78 @@ Failure brokenFftRule(const Arguments &call)
     const auto isFloatOrMissing = [](const BufferObject *image) { return image == nullptr || isFloat(image->type()); };
 
     if (destination1 == nullptr && !(destination2 != nullptr && forward && phase && !magnitude))
-        return NoDestination;
+        return &NoDestination;
     if (destination2 == nullptr && forward && !(magnitude && !phase))
-        return NoDestination;
+        return &NoDestination;
     if (!forward && magnitude && phase &&
         (source2 == nullptr || !isFloat(source1->type()) || !isFloat(source2->type())))
-        return NoFloats;
+        return &NoFloats;
     if (forward ? !canBeSpectrum(destination1, destination2) : source2 == nullptr || !canBeSpectrum(source1, source2))
-        return NoSpectrum;
+        return &NoSpectrum;
 
     // What isn't the spectrum.
     const BufferObject *const image1 = forward ? source1 : destination1;
     const BufferObject *const image2 = forward ? source2 : destination2;
     const BufferObject *const spectrum = forward ? destination1 : source1;
     if (image2 != nullptr && image2->type() != image1->type())
-        return forward ? MixedSources : MixedDestinations;
+        return forward ? &MixedSources : &MixedDestinations;
     if (spectrum != nullptr && !isFloat(spectrum->type()) && !call.has(PIM_NORMALIZED))
-        return NotNormalized;
+        return &NotNormalized;
     if ((magnitude || phase) && !(isFloatOrMissing(destination1) && isFloatOrMissing(destination2)))
-        return NoFloats;
+        return &NoFloats;
     if (call.has(PIM_DISPLAY_SCALE) && (!magnitude || call.has(PIM_INVERSE)))
-        return NothingToScale;
-    return !forward && magnitude != phase ? HalfOfPolar : Failure{};
+        return &NothingToScale;
+    return !forward && magnitude != phase ? &HalfOfPolar : nullptr;
 }
 
-Failure brokenDctRule(const Arguments &call)
+const Failure *brokenDctRule(const Request &call)
 {
     const BufferObject *const source = call[Source1], *const destination = call[Destination1];
     if (!everySide(std::array{source, destination}, [](std::int32_t size) { return size % 8 == 0; }))
-        return NoWholeBlocks;
+        return &NoWholeBlocks;
     if (call.has(PIM_ALONG_ROWS | PIM_ALONG_COLUMNS | PIM_CENTRED | PIM_MAGNITUDE | PIM_PHASE))
-        return NotForBlocks;
+        return &NotForBlocks;
     if (destination == nullptr)
-        return NoDestination;
+        return &NoDestination;
     if (source->type() == PixelType::S16 && destination->type() == PixelType::S16)
-        return call.has(PIM_NORMALIZED) ? Failure{} : NotNormalized;
-    return canBeSpectrum(call.forward() ? destination : source, nullptr) ? Failure{} : NoSpectrum;
+        return call.has(PIM_NORMALIZED) ? nullptr : &NotNormalized;
+    return canBeSpectrum(call.forward() ? destination : source, nullptr) ? nullptr : &NoSpectrum;
 }
 
-Failure brokenVectorRule(const Arguments &call)
+const Failure *brokenVectorRule(const Request &call)
 {
     const auto &[x, y, magnitude, angle] = call.images;
     if (y == nullptr || magnitude == nullptr || angle == nullptr)
-        return ImageMissing;
+        return &ImageMissing;
     if (isBinary(x->type()) || isBinary(y->type()))
-        return NoVectors;
+        return &NoVectors;
     if (x->type() != y->type())
-        return MixedSources;
+        return &MixedSources;
     if (isFloat(x->type()) != isFloat(magnitude->type()) || isFloat(x->type()) != isFloat(angle->type()))
-        return SomeFloats;
+        return &SomeFloats;
     if (depthOf(magnitude->type()) < 16 || isBinary(angle->type()))
-        return TooNarrow;
-    return call.control == PIM_FORWARD || call.control == PIM_DEFAULT ? Failure{} : OnlyForward;
+        return &TooNarrow;
+    return call.control == PIM_FORWARD || call.control == PIM_DEFAULT ? nullptr : &OnlyForward;
 }
 
-Failure brokenRule(const Arguments &call)
+const Failure *brokenRule(const Request &call)
 {
     if (!call.has(PIM_FORWARD | PIM_INVERSE | PIM_DEFAULT))
-        return NoDirection;
+        return &NoDirection;
     if (call.type == PIM_DCT)
         return brokenDctRule(call);
     if (call.type == PIM_MAGNITUDE_AND_ANGLE)
         return brokenVectorRule(call);
     if (!everySide(call.images, [](std::int32_t size) { return IsPowerOfTwo(size) == 1; }))
-        return NoPowersOfTwo;
+        return &NoPowersOfTwo;
     const bool isFft = call.type == PIM_FFT || call.type == PIM_FFT_SIGNED_PHASE || call.type == PIM_DEFAULT;
-    return isFft ? brokenFftRule(call) : NoSuchTransform;
+    return isFft ? brokenFftRule(call) : &NoSuchTransform;
 }
 
-void TransformWorker(const std::array<Identifier, 4> &identifiers, std::uint32_t type, std::uint32_t control,
-                     ThreadContext &context)
+void transform(const Request &call)
 {
-    Request<BufferObject> call{{}, type, control};
-    for (std::size_t place = 0; place < identifiers.size(); ++place)
-        if (identifiers[place] != 0 || place == Source1) {
-            call.images[place] = CoreBufferFromId(context, identifiers[place]);
-            if (call.images[place] == nullptr)
-                return;
-        }
     // One direction: forward, unless only the way back is asked for. Along rows and along columns means both.
+    std::uint32_t control = call.control;
     if (call.forward() || !call.has(PIM_INVERSE))
         control = (control & ~(PIM_DEFAULT | PIM_INVERSE)) | PIM_FORWARD;
     if (call.has(PIM_ALONG_ROWS) && call.has(PIM_ALONG_COLUMNS))
@@ -156,25 +147,25 @@ void TransformWorker(const std::array<Identifier, 4> &identifiers, std::uint32_t
 
     const auto &[source1, source2, destination1, destination2] = call.images;
     constexpr std::uint32_t WholeImageDct = 3; // not for callers: only without argument checks
-    switch (type) {
+    switch (call.type) {
     case PIM_DEFAULT:
     case PIM_FFT:
     case PIM_FFT_SIGNED_PHASE:
         if (destination1 == nullptr && destination2 == nullptr)
-            return context.report(NoDestination);
-        return TransformFftOverPieces(destination1, destination2, *source1, source2, type == PIM_FFT_SIGNED_PHASE,
+            throw NoDestination;
+        return TransformFftOverPieces(destination1, destination2, *source1, source2, call.type == PIM_FFT_SIGNED_PHASE,
                                       control);
     case PIM_DCT:
     case WholeImageDct:
         if (destination1 == nullptr)
-            return context.report(NoDestination);
-        return TransformDctOverPieces(*destination1, *source1, static_cast<std::int32_t>(type), control);
+            throw NoDestination;
+        return TransformDctOverPieces(*destination1, *source1, static_cast<std::int32_t>(call.type), control);
     case PIM_MAGNITUDE_AND_ANGLE:
         if (source2 == nullptr || destination1 == nullptr || destination2 == nullptr)
-            return context.report(ImageMissing);
+            throw ImageMissing;
         return TransformMagnitudeAngleOverPieces(*destination1, *destination2, *source1, *source2,
-                                                 static_cast<std::int32_t>(type), control);
-    default: return context.report(NoSuchTransform);
+                                                 static_cast<std::int32_t>(call.type), control);
+    default: throw NoSuchTransform;
     }
 }
 
@@ -197,15 +188,11 @@ void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier
 void PimTransformUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    std::array<Identifier, 4> identifiers{};
-    for (std::int32_t place = 0; place < 4; ++place)
-        identifiers[place] = served.identifier(place);
-    if (served.checking()) {
-        Arguments arguments{{}, served.word(Type), served.word(Control)};
-        for (std::int32_t place = 0; place < 4; ++place)
-            arguments.images[place] = identifiers[place] != 0 ? &served.buffer(place) : nullptr;
-        if (const Failure failure = brokenRule(arguments); failure.number != 0)
-            return served.refuse(failure);
-    }
-    TransformWorker(identifiers, served.word(Type), served.word(Control), served.context());
+    const Request request{{&served.buffer(Source1), served.optionalBuffer(Source2), served.optionalBuffer(Destination1),
+                           served.optionalBuffer(Destination2)},
+                          served.word(Type),
+                          served.word(Control)};
+    if (served.checking())
+        throwIf(brokenRule(request));
+    transform(request);
 }

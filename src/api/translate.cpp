@@ -14,15 +14,6 @@ namespace {
 constexpr Failure BadMode{6, 1, "there is no such mode"};
 constexpr std::uint32_t UsualMode = 0x8000 | PIM_BILINEAR;
 
-void TranslateWorker(Identifier source, Identifier destination, double displacementX, double displacementY,
-                     std::uint32_t mode, ThreadContext &context)
-{
-    BufferObject *const from = CoreBufferFromId(context, source);
-    BufferObject *const to = CoreBufferFromId(context, destination);
-    if (from != nullptr && to != nullptr)
-        TranslateOverPieces(*to, *from, displacementX, displacementY, static_cast<std::int32_t>(mode));
-}
-
 } // namespace
 
 void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
@@ -42,11 +33,9 @@ void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double disp
 void PimTranslateUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    const auto mode = served.word(4);
     constexpr std::uint32_t modes[] = {PIM_BILINEAR, UsualMode, PIM_BILINEAR | PIM_CLEAR_OUTSIDE,
                                        PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_ANY_BORDER};
-    if (served.checking() && std::ranges::find(modes, mode) == std::end(modes))
-        return served.refuse(BadMode);
-    TranslateWorker(served.identifier(0), served.identifier(1), served.number(2), served.number(3), mode,
-                    served.context());
+    if (served.checking() && std::ranges::find(modes, served.word(4)) == std::end(modes))
+        throw BadMode;
+    TranslateOverPieces(served.buffer(1), served.buffer(0), served.number(2), served.number(3), served.integer(4));
 }

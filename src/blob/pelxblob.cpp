@@ -52,16 +52,16 @@ void serve(Work &&work)
 {
     ThreadContext &context = currentThread();
     if (!context.failed())
-        reportingFailures(context, NoTemporaryMemory, [&] { work(context); });
+        reportingFailures(context, NoTemporaryMemory, work);
 }
 
 template <class T>
 CoreIdentifier makeObject(CoreIdentifier system, std::int32_t flags)
 {
     CoreIdentifier identifier = 0;
-    serve([&](ThreadContext &context) {
+    serve([&] {
         if (system != CORE_HOST_SYSTEM || flags != 0)
-            return context.report(UnknownWord);
+            throw UnknownWord;
         identifier = registerObject(std::make_shared<T>());
     });
     return identifier;
@@ -71,12 +71,11 @@ CoreIdentifier makeObject(CoreIdentifier system, std::int32_t flags)
 template <class T, class Work>
 void withObject(CoreIdentifier identifier, bool wordsKnown, Work &&work)
 {
-    serve([&](ThreadContext &context) {
-        T *const object = findObject<T>(context, identifier, NoBlobObject);
-        if (object != nullptr && !wordsKnown)
-            context.report(UnknownWord);
-        else if (object != nullptr)
-            work(*object);
+    serve([&] {
+        T &object = findObject<T>(currentThread(), identifier, NoBlobObject);
+        if (!wordsKnown)
+            throw UnknownWord;
+        work(object);
     });
 }
 
@@ -132,16 +131,13 @@ void PblobSelectFeature(CoreIdentifier features, std::int32_t feature)
 void PblobCalculate(CoreIdentifier source, CoreIdentifier grey, CoreIdentifier, CoreIdentifier result)
 {
     withObject<BlobResult>(result, grey == 0, [=](BlobResult &blobs) {
-        const BufferObject *const image = CoreBufferFromId(currentThread(), source);
-        if (image == nullptr)
-            return;
-        blobs.selected = OwnBuffer(image->sizeX(), image->sizeY(), PixelType::Binary);
-        blobs.labels = OwnBuffer(image->sizeX(), image->sizeY(), PixelType::U32);
+        const BufferObject &image = CoreBufferFromId(currentThread(), source);
+        blobs.selected = OwnBuffer(image.sizeX(), image.sizeY(), PixelType::Binary);
+        blobs.labels = OwnBuffer(image.sizeX(), image.sizeY(), PixelType::U32);
         if (blobs.ofZeros)
             PimArith(source, 0, blobs.selected, PIM_NOT);
         PimLabel(blobs.ofZeros ? blobs.selected : source, blobs.labels, blobs.connectivity | PIM_LABEL_NONZERO);
-        if (const BufferObject *const labels = CoreBufferFromId(currentThread(), blobs.labels))
-            blobs.areas = countLabels(labels->band(0));
+        blobs.areas = countLabels(CoreBufferFromId(currentThread(), blobs.labels).band(0));
     });
 }
 
@@ -164,11 +160,7 @@ void PblobDraw(CoreIdentifier graphics, CoreIdentifier result, CoreIdentifier de
 {
     const bool known = what == PBLOB_DRAW_PIXELS && which == PBLOB_SELECTED && control == PBLOB_DEFAULT;
     withObject<BlobResult>(result, known, [=](const BlobResult &blobs) {
-        const GraphicsContext *const drawing =
-            findObject<GraphicsContext>(currentThread(), graphics, NoGraphicsContext);
-        if (drawing == nullptr)
-            return;
-        if (drawing->drawingValue != 0)
+        if (findObject<GraphicsContext>(currentThread(), graphics, NoGraphicsContext).drawingValue != 0)
             return PimArith(destination, blobs.selected, destination, PIM_OR);
         PimArith(destination, 0, destination, PIM_NOT);
         PimArith(destination, blobs.selected, destination, PIM_NOR);

@@ -41,23 +41,17 @@ void serve(const char *operation, Work &&work) noexcept
     });
 }
 
-// The same for functions that make an object: `make` returns it, or null after reporting why not.
+// The same for functions that make an object, which `make` returns.
 template <class Make>
 CoreIdentifier serveNew(const char *operation, Make &&make) noexcept
 {
     CoreIdentifier identifier = 0;
     serve(operation, [&](ThreadContext &context) {
-        std::shared_ptr<Object> object = make(context);
-        if (object != nullptr && (identifier = registerObject(std::move(object))) == 0)
-            context.report(TooManyObjects);
+        identifier = registerObject(make(context));
+        if (identifier == 0)
+            throw TooManyObjects;
     });
     return identifier;
-}
-
-std::nullptr_t refuse(ThreadContext &context, const Failure &failure)
-{
-    context.report(failure);
-    return nullptr;
 }
 
 bool rectangleFits(const BufferObject &parent, std::int32_t offsetX, std::int32_t offsetY, std::int32_t sizeX,
@@ -97,19 +91,17 @@ bool takesValue(std::uint32_t setting, std::int32_t value)
 void exchangePixels(const char *operation, CoreIdentifier identifier, std::byte *pixels, bool put)
 {
     serve(operation, [&](ThreadContext &context) {
-        BufferObject *const buffer = CoreBufferFromId(context, identifier);
-        if (buffer == nullptr)
-            return;
+        BufferObject &buffer = CoreBufferFromId(context, identifier);
         if (pixels == nullptr)
-            return context.report(NoPointer);
-        for (std::int32_t index = 0; index < buffer->bands(); ++index) {
-            const HostBuffer &band = buffer->band(index);
+            throw NoPointer;
+        for (std::int32_t index = 0; index < buffer.bands(); ++index) {
+            const HostBuffer &band = buffer.band(index);
             const HostBuffer outside = packedRows(band, pixels);
             put ? copyPixels(band, outside) : copyPixels(outside, band);
             pixels += outside.pitchBytes * outside.sizeY;
         }
         if (put)
-            buffer->markModified();
+            buffer.markModified();
     });
 }
 
@@ -125,71 +117,61 @@ CoreIdentifier CoreBufAlloc2d(CoreIdentifier system, int32_t sizeX, int32_t size
 CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t sizeX, int32_t sizeY, uint32_t pixelType,
                                  uint64_t kind)
 {
-    return serveNew("CoreBufAlloc", [&](ThreadContext &context) -> std::shared_ptr<BufferObject> {
+    return serveNew("CoreBufAlloc", [&](ThreadContext &) {
         SystemObject *const owner = systemFromId(system);
         if (owner == nullptr)
-            return refuse(context, BadSystem);
+            throw BadSystem;
         if (bands < 1 || sizeX < 1 || sizeY < 1)
-            return refuse(context, BadSize);
+            throw BadSize;
         const auto type = pixelTypeFromWord(pixelType);
         if (!type)
-            return refuse(context, BadPixelType);
+            throw BadPixelType;
         if ((kind & ~BufferKinds) != 0 || !std::has_single_bit(kind))
-            return refuse(context, BadKind);
+            throw BadKind;
         return std::make_shared<BufferObject>(*owner, bands, sizeX, sizeY, *type, kind);
     });
 }
 
 CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t offsetY, int32_t sizeX, int32_t sizeY)
 {
-    return serveNew("CoreBufChild2d", [&](ThreadContext &context) -> std::shared_ptr<BufferObject> {
-        const BufferObject *const buffer = CoreBufferFromId(context, parent);
-        if (buffer == nullptr)
-            return nullptr;
-        if (!rectangleFits(*buffer, offsetX, offsetY, sizeX, sizeY))
-            return refuse(context, BadRectangle);
-        return std::make_shared<BufferObject>(*buffer, offsetX, offsetY, sizeX, sizeY);
+    return serveNew("CoreBufChild2d", [&](ThreadContext &context) {
+        const BufferObject &buffer = CoreBufferFromId(context, parent);
+        if (!rectangleFits(buffer, offsetX, offsetY, sizeX, sizeY))
+            throw BadRectangle;
+        return std::make_shared<BufferObject>(buffer, offsetX, offsetY, sizeX, sizeY);
     });
 }
 
 CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t offsetX, int32_t offsetY, int32_t sizeX,
                                    int32_t sizeY)
 {
-    return serveNew("CoreBufChildColor2d", [&](ThreadContext &context) -> std::shared_ptr<BufferObject> {
-        const BufferObject *const buffer = CoreBufferFromId(context, parent);
-        if (buffer == nullptr)
-            return nullptr;
-        if (band < 0 || band >= buffer->bands())
-            return refuse(context, BadBand);
-        if (!rectangleFits(*buffer, offsetX, offsetY, sizeX, sizeY))
-            return refuse(context, BadRectangle);
-        return std::make_shared<BufferObject>(*buffer, band, offsetX, offsetY, sizeX, sizeY);
+    return serveNew("CoreBufChildColor2d", [&](ThreadContext &context) {
+        const BufferObject &buffer = CoreBufferFromId(context, parent);
+        if (band < 0 || band >= buffer.bands())
+            throw BadBand;
+        if (!rectangleFits(buffer, offsetX, offsetY, sizeX, sizeY))
+            throw BadRectangle;
+        return std::make_shared<BufferObject>(buffer, band, offsetX, offsetY, sizeX, sizeY);
     });
 }
 
 void CoreBufFree(CoreIdentifier buffer)
 {
     serve("CoreBufFree", [&](ThreadContext &context) {
-        if (CoreBufferFromId(context, buffer) != nullptr)
-            unregisterObject(buffer);
+        CoreBufferFromId(context, buffer); // nothing else is freed here
+        unregisterObject(buffer);
     });
 }
 
 void CoreBufClear(CoreIdentifier buffer, double value)
 {
-    serve("CoreBufClear", [&](ThreadContext &context) {
-        if (BufferObject *const object = CoreBufferFromId(context, buffer))
-            fillBuffer(*object, value);
-    });
+    serve("CoreBufClear", [&](ThreadContext &context) { fillBuffer(CoreBufferFromId(context, buffer), value); });
 }
 
 void CoreBufCopy(CoreIdentifier source, CoreIdentifier destination)
 {
     serve("CoreBufCopy", [&](ThreadContext &context) {
-        BufferObject *const from = CoreBufferFromId(context, source), *const to =
-                                                                          CoreBufferFromId(context, destination);
-        if (from != nullptr && to != nullptr)
-            copyBuffer(*to, *from, Conversion::Nearest);
+        copyBuffer(CoreBufferFromId(context, destination), CoreBufferFromId(context, source), Conversion::Nearest);
     });
 }
 
@@ -207,18 +189,16 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what)
 {
     int64_t answer = 0;
     serve("CoreBufInquire", [&](ThreadContext &context) {
-        const BufferObject *const object = CoreBufferFromId(context, buffer);
-        if (object == nullptr)
-            return;
+        const BufferObject &object = CoreBufferFromId(context, buffer);
         switch (what) {
-        case CORE_OWNER_SYSTEM: answer = object->system().identifier; break;
-        case CORE_SIZE_X: answer = object->sizeX(); break;
-        case CORE_SIZE_Y: answer = object->sizeY(); break;
-        case CORE_BANDS: answer = object->bands(); break;
-        case CORE_DEPTH: answer = depthOf(object->type()); break;
-        case CORE_PIXEL_TYPE: answer = typeWordOf(object->type()); break;
-        case CORE_PARENT: answer = object->parent(); break;
-        default: context.report(BadInquiry);
+        case CORE_OWNER_SYSTEM: answer = object.system().identifier; break;
+        case CORE_SIZE_X: answer = object.sizeX(); break;
+        case CORE_SIZE_Y: answer = object.sizeY(); break;
+        case CORE_BANDS: answer = object.bands(); break;
+        case CORE_DEPTH: answer = depthOf(object.type()); break;
+        case CORE_PIXEL_TYPE: answer = typeWordOf(object.type()); break;
+        case CORE_PARENT: answer = object.parent(); break;
+        default: throw BadInquiry;
         }
     });
     return answer;
@@ -227,34 +207,30 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what)
 void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value)
 {
     serve("CoreBufControl", [&](ThreadContext &context) {
-        BufferObject *const object = CoreBufferFromId(context, buffer);
-        if (object == nullptr)
-            return;
+        BufferObject &object = CoreBufferFromId(context, buffer);
         if (setting != CORE_LOWEST && setting != CORE_HIGHEST)
-            return context.report(BadSetting);
-        const ValueRange limits = limitsOf(object->type());
+            throw BadSetting;
+        const ValueRange limits = limitsOf(object.type());
         if (!(value >= limits.lowest && value <= limits.highest))
-            return context.report(BadLimit);
-        ValueRange range = object->valueRange();
+            throw BadLimit;
+        ValueRange range = object.valueRange();
         (setting == CORE_LOWEST ? range.lowest : range.highest) =
-            isFloat(object->type()) ? static_cast<float>(value) : std::trunc(value);
+            isFloat(object.type()) ? static_cast<float>(value) : std::trunc(value);
         if (range.lowest > range.highest)
-            return context.report(InvertedRange);
-        object->setValueRange(range);
+            throw InvertedRange;
+        object.setValueRange(range);
     });
 }
 
 void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t value)
 {
     serve("CoreBufControlNeighborhood", [&](ThreadContext &context) {
-        BufferObject *const buffer = CoreBufferFromId(context, kernel);
-        if (buffer == nullptr)
-            return;
-        if ((buffer->kind & (KernelKind | StructuringElementKind)) == 0)
-            return context.report(NoKernel);
+        BufferObject &buffer = CoreBufferFromId(context, kernel);
+        if ((buffer.kind & (KernelKind | StructuringElementKind)) == 0)
+            throw NoKernel;
         if (!takesValue(setting, value))
-            return context.report(BadKernelWord);
-        KernelAttributes &attributes = buffer->kernelAttributes();
+            throw BadKernelWord;
+        KernelAttributes &attributes = buffer.kernelAttributes();
         const auto centre = [value](std::int32_t size) { return value == CORE_CENTRE ? middleOf(size) : value; };
         switch (setting) {
         case CORE_KERNEL_ABSOLUTE: attributes.absolute = value; break;
@@ -262,24 +238,24 @@ void CoreBufControlNeighborhood(CoreIdentifier kernel, uint32_t setting, int32_t
         case CORE_KERNEL_FACTOR: attributes.factor = value; break;
         case CORE_KERNEL_OVERSCAN: attributes.overscan = value; break;
         case CORE_KERNEL_OVERSCAN_VALUE: attributes.overscanValue = value; break;
-        case CORE_KERNEL_CENTRE_X: attributes.centreX = centre(buffer->sizeX()); break;
-        case CORE_KERNEL_CENTRE_Y: attributes.centreY = centre(buffer->sizeY()); break;
+        case CORE_KERNEL_CENTRE_X: attributes.centreX = centre(buffer.sizeX()); break;
+        case CORE_KERNEL_CENTRE_Y: attributes.centreY = centre(buffer.sizeY()); break;
         case CORE_KERNEL_APPROXIMATION: attributes.approximation = value; break;
         case CORE_KERNEL_KIND: attributes.kind = value; break;
         case CORE_KERNEL_OPERATION: attributes.operation = value; break;
         case CORE_KERNEL_SMOOTHNESS: attributes.smoothness = value; break;
-        default: context.report(BadSetting);
+        default: throw BadSetting;
         }
     });
 }
 
 CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags)
 {
-    return serveNew("CoreGraphicsAlloc", [&](ThreadContext &context) -> std::shared_ptr<GraphicsContext> {
+    return serveNew("CoreGraphicsAlloc", [&](ThreadContext &) {
         if (systemFromId(system) == nullptr)
-            return refuse(context, BadSystem);
+            throw BadSystem;
         if (flags != 0)
-            return refuse(context, BadFlags);
+            throw BadFlags;
         return std::make_shared<GraphicsContext>();
     });
 }
@@ -287,28 +263,26 @@ CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags)
 void CoreGraphicsControl(CoreIdentifier context, uint32_t setting, double value)
 {
     serve("CoreGraphicsControl", [&](ThreadContext &thread) {
-        GraphicsContext *const graphics = findObject<GraphicsContext>(thread, context, NoGraphicsContext);
-        if (graphics == nullptr)
-            return;
+        auto &graphics = findObject<GraphicsContext>(thread, context, NoGraphicsContext);
         if (setting != CORE_DRAWING_VALUE)
-            return thread.report(BadSetting);
-        graphics->drawingValue = value;
+            throw BadSetting;
+        graphics.drawingValue = value;
     });
 }
 
 void CoreGraphicsFree(CoreIdentifier context)
 {
     serve("CoreGraphicsFree", [&](ThreadContext &thread) {
-        if (findObject<GraphicsContext>(thread, context, NoGraphicsContext) != nullptr)
-            unregisterObject(context);
+        findObject<GraphicsContext>(thread, context, NoGraphicsContext);
+        unregisterObject(context);
     });
 }
 
 CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData)
 {
-    return serveNew("CoreDigitizerAlloc", [&](ThreadContext &context) -> std::shared_ptr<Digitizer> {
+    return serveNew("CoreDigitizerAlloc", [&](ThreadContext &) {
         if (grab == nullptr)
-            return refuse(context, NoGrabFunction);
+            throw NoGrabFunction;
         return std::make_shared<Digitizer>(grab, userData);
     });
 }
@@ -316,8 +290,8 @@ CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData)
 void CoreDigitizerFree(CoreIdentifier digitizer)
 {
     serve("CoreDigitizerFree", [&](ThreadContext &context) {
-        if (findObject<Digitizer>(context, digitizer, NoDigitizer) != nullptr)
-            unregisterObject(digitizer);
+        findObject<Digitizer>(context, digitizer, NoDigitizer);
+        unregisterObject(digitizer);
     });
 }
 
@@ -341,7 +315,7 @@ void CoreControl(uint32_t setting, int32_t value)
         else if (setting == CORE_PRINT_ERRORS)
             printErrors(value != 0);
         else
-            context.report(BadSetting);
+            throw BadSetting;
     });
 }
 

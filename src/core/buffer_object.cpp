@@ -198,13 +198,13 @@ CommonArea::CommonArea(std::span<const BufferObject *const> images)
         }
 }
 
-BufferObject *CoreBufferFromId(ThreadContext &context, Identifier identifier)
+BufferObject &CoreBufferFromId(ThreadContext &context, Identifier identifier)
 {
     Object *const object = findObject(context, identifier);
     BufferObject *const buffer = object != nullptr ? object->asBuffer() : nullptr;
     if (buffer == nullptr)
-        context.report({3, 0, "an identifier names no buffer"});
-    return buffer;
+        throw Failure{3, 0, "an identifier names no buffer"};
+    return *buffer;
 }
 
 bool overlap(const HostBuffer &a, const HostBuffer &b)

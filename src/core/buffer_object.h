@@ -99,7 +99,7 @@ struct CommonArea {
     HostBuffer of(const HostBuffer &piece) const { return piece.part(0, 0, sizeX, sizeY); }
 };
 
-// The buffer that an identifier names. For anything else it reports an error and returns null.
-BufferObject *CoreBufferFromId(ThreadContext &context, Identifier identifier);
+// The buffer that an identifier names. For anything else it throws a failure.
+BufferObject &CoreBufferFromId(ThreadContext &context, Identifier identifier);
 
 } // namespace pelx

@@ -7,25 +7,18 @@ namespace pelx {
 
 namespace {
 
-// Finds the objects that the message names.
-bool identifiersFit(CallObject &call)
+void findObjects(CallObject &call)
 {
     for (std::int32_t index = 0; index < call.count; ++index) {
         Argument &argument = call.arguments[static_cast<std::size_t>(index)];
         if (argument.tag != Argument::Tag::Identifier)
             continue;
-        Object *const object = findObject(*call.context, static_cast<Identifier>(argument.integer));
-        if (object == nullptr) {
-            call.context->report({3, index + 1, "an identifier among the arguments names nothing"});
-            return false;
-        }
-        if ((object->kind & argument.kinds) == 0) {
-            call.context->report({4, index + 1, "an identifier among the arguments names an object of the wrong kind"});
-            return false;
-        }
-        argument.object = object;
+        argument.object = findObject(*call.context, static_cast<Identifier>(argument.integer));
+        if (argument.object == nullptr)
+            throw Failure{3, index + 1, "an identifier among the arguments names nothing"};
+        if ((argument.object->kind & argument.kinds) == 0)
+            throw Failure{4, index + 1, "an identifier among the arguments names an object of the wrong kind"};
     }
-    return true;
 }
 
 } // namespace
@@ -36,8 +29,8 @@ void deliver(CallObject &call)
     call.direct = context.callsDirectly();
     const CallScope scope(context, call.operation);
     reportingFailures(context, NoTemporaryMemory, [&] {
-        if (!call.direct && !identifiersFit(call))
-            return;
+        if (!call.direct)
+            findObjects(call);
         struct Nesting {
             ThreadContext &context;
             std::int32_t direct;

@@ -47,14 +47,13 @@ T *findObject(ThreadContext &context, Identifier identifier)
     return dynamic_cast<T *>(findObject(context, identifier));
 }
 
-// The same where nothing else will do: then the failure is reported.
+// The same where nothing else will do: then the failure is thrown.
 template <class T>
-T *findObject(ThreadContext &context, Identifier identifier, const Failure &otherwise)
+T &findObject(ThreadContext &context, Identifier identifier, const Failure &otherwise)
 {
-    T *const object = findObject<T>(context, identifier);
-    if (object == nullptr)
-        context.report(otherwise);
-    return object;
+    if (T *const object = findObject<T>(context, identifier))
+        return *object;
+    throw otherwise;
 }
 
 } // namespace pelx

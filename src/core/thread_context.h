@@ -15,7 +15,7 @@ class Object;
 
 constexpr std::uint32_t DefaultMarker = 0x10000000; // "the default" in arguments and settings
 
-// What can go wrong: a number and a sub-number for programs, a sentence for people.
+// What can go wrong: a number and a sub-number for programs, a sentence for people. Thrown, it ends the call.
 struct Failure {
     std::int32_t number;
     std::int32_t subNumber;
@@ -71,12 +71,14 @@ private:
     std::size_t inUse_;
 };
 
-// Runs work and turns a failed allocation, which travels as an exception inside the libraries, into an error.
+// Runs work and turns a thrown failure, or a failed allocation, into an error. No exception leaves the libraries.
 template <class Work>
 void reportingFailures(ThreadContext &context, const Failure &outOfMemory, Work &&work) noexcept
 {
     try {
         work();
+    } catch (const Failure &failure) {
+        context.report(failure);
     } catch (const std::bad_alloc &) {
         context.report(outOfMemory);
     }

@@ -254,7 +254,7 @@ void filterAreas(AreaLayer layer, BufferObject &destination, BufferObject &sourc
 {
     if (isBinaryFor(mode, source)) {
         if (!LoadBlobModule())
-            return currentThread().report(NoBlobModule);
+            throw NoBlobModule;
         layer.rule.shown = {Shown::Packed, Shown::Packed, Shown::Fixed};
         layer.storing = Conversion::Truth;
     }

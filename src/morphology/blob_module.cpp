@@ -86,16 +86,15 @@ void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std:
     blob.selectFeature(features, PBLOB_AREA);
     blob.calculate(from.identifier, 0, features, result);
     blob.select(result, PBLOB_KEEP_ONLY, PBLOB_AREA, PBLOB_AT_LEAST, area, 0);
-    const bool failed = currentThread().failed();
-    if (!failed) {
+    if (!currentThread().failed()) {
         CoreBufClear(to.identifier, opening ? 0 : 1);
         blob.draw(graphics, result, to.identifier, PBLOB_DRAW_PIXELS, PBLOB_SELECTED, PBLOB_DEFAULT);
     }
     CoreGraphicsFree(graphics);
     blob.free(features);
     blob.free(result);
-    if (failed) // ends the walk, so that nothing is stored; the error that is pending stays
-        throw std::bad_alloc();
+    if (currentThread().failed()) // ends the walk, so that nothing is stored
+        throw currentThread().pending;
 }
 
 } // namespace

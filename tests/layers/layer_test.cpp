@@ -55,7 +55,7 @@ struct Framed {
             pixel = random() % (type == CORE_ONE_BIT ? 2 : 10);
         image.put(picture);
     }
-    BufferObject &buffer() const { return *pelx::CoreBufferFromId(pelx::currentThread(), view); }
+    BufferObject &buffer() const { return pelx::CoreBufferFromId(pelx::currentThread(), view); }
 
     Image image, view;
 };
