@@ -178,7 +178,7 @@ void PimFlipUnpack(CallObject *call)
     const std::uint32_t operation = served.word(2);
     if (served.word(3) != PIM_DEFAULT || (operation != PIM_FLIP_TOP_BOTTOM && operation != PIM_FLIP_LEFT_RIGHT))
         throw BadFlip;
-    FlipOverPieces(served.buffer(1), served.buffer(0), served.integer(2), served.integer(3));
+    FlipOverPieces(served.buffer(1), served.buffer(0), served.integer(2));
 }
 
 void PimDeinterlace(CoreIdentifier context, const CoreIdentifier *sources, const CoreIdentifier *destinations,
@@ -207,7 +207,7 @@ void PimDeinterlaceUnpack(CallObject *call)
     const DeinterlaceSettings settings = settingsOf(served.object<const DeinterlaceContext>(0, NoContext));
     const Frames sources = frames(1, 3), destinations = frames(2, 4);
     throwIf(brokenRule(settings, sources, destinations, served.word(5)));
-    DeinterlaceOverPieces(settings, destinations, sources, served.integer(5));
+    DeinterlaceOverPieces(settings, destinations, sources);
 }
 
 void PimDraw(CoreIdentifier graphics, CoreIdentifier positions, CoreIdentifier colours, CoreIdentifier destination,

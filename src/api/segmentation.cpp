@@ -87,7 +87,7 @@ void zonesByChamfer(BufferObject &destination, BufferObject &source)
     const CommonArea area{&destination, &source};
     const auto map = makeTemporary(hostSystem(), area.bands, area.sizeX, area.sizeY, PixelType::U16);
     binarizeBuffer(*map, source, Condition::Equal, 0);
-    DistanceOverPieces(*map, *map, PIM_CHAMFER, 7);
+    DistanceOverPieces(*map, *map, PIM_CHAMFER);
     const bool direct = isNarrow(destination.type());
     WatershedOverPieces(direct ? destination : *map, *map, nullptr, 1, completedControl(PIM_WATERSHED_LABELS));
     if (!direct)
@@ -117,7 +117,7 @@ void PimDistanceUnpack(CallObject *call)
     const std::int32_t metric = served.integer(2);
     if (metric != PIM_CHAMFER && metric != PIM_CITY_BLOCK && metric != PIM_CHESSBOARD)
         throw BadMetric;
-    DistanceOverPieces(served.buffer(1), served.buffer(0), metric, 7);
+    DistanceOverPieces(served.buffer(1), served.buffer(0), metric);
 }
 
 void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
@@ -200,5 +200,5 @@ void PimThresholdUnpack(CallObject *call)
     const LocalThreshold threshold{settings.value(PIM_THRESHOLD_MIN_CONTRAST), settings.value(PIM_THRESHOLD_START_SIZE),
                                    settings.value(PIM_THRESHOLD_MAX_SIZE), settings.value(PIM_THRESHOLD_PERCENT),
                                    settings.value(PIM_THRESHOLD_STEPS)};
-    ThresholdOverPieces(served.buffer(2), source, &threshold, 0, served.integer(4));
+    ThresholdOverPieces(served.buffer(2), source, &threshold);
 }

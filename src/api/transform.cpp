@@ -163,8 +163,7 @@ void transform(const Request &call)
     case PIM_MAGNITUDE_AND_ANGLE:
         if (source2 == nullptr || destination1 == nullptr || destination2 == nullptr)
             throw ImageMissing;
-        return TransformMagnitudeAngleOverPieces(*destination1, *destination2, *source1, *source2,
-                                                 static_cast<std::int32_t>(call.type), control);
+        return TransformMagnitudeAngleOverPieces(*destination1, *destination2, *source1, *source2, control);
     default: throw NoSuchTransform;
     }
 }

@@ -1,6 +1,9 @@
 // The elementary operations of arithmetic that treat 1-bit images in their own way.
 #include "layers/arithmetic_layers.h"
 
+#include "layers/multiple_operand_layers.h"
+#include "layers/record_server.h"
+
 #include "core/buffer_operations.h"
 #include "layers/temporary.h"
 
@@ -126,7 +129,8 @@ bool serveArithmeticRecord(const CallObject &record)
                       AbsImageOverPieces, DivImagesOverPieces, DivImagesShiftedOverPieces, divConstByImage,
                       DivConstByImageShiftedOverPieces, DivImageByConstShiftedOverPieces, MinImagesOverPieces,
                       MaxImagesOverPieces, MinConstOverPieces, MaxConstOverPieces, AndImages, OrImages, XorImages,
-                      NandImages, NorImages, XnorImages, OrConst, XorConst, NandConst, NorConst, XnorConst);
+                      NandImages, NorImages, XnorImages, OrConst, XorConst, NandConst, NorConst, XnorConst,
+                      WeightedSumImages, ScaleOffsetImage, BlendImagesPow2, DiffTimesImage);
 }
 
 } // namespace pelx::pim

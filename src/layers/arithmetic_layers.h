@@ -71,7 +71,4 @@ void SubConstOverPieces(BufferObject &destination, BufferObject &source, double 
 void ConstMinusImageOverPieces(BufferObject &destination, double constant, BufferObject &source, Saturation saturation);
 void DivConstByImageOverPieces(BufferObject &destination, double constant, BufferObject &source);
 
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveArithmeticRecord(const CallObject &record);
-
 } // namespace pelx::pim

@@ -6,6 +6,7 @@
 #include "core/pixel_loop.h"
 #include "core/readable_source.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 
 namespace pelx::pim {
 

@@ -16,7 +16,4 @@ void RgbToLuminance(BufferObject &destination, BufferObject &source);
 void RgbToHslOverPieces(BufferObject &destination, BufferObject &source, std::int32_t first, std::int32_t count);
 void HslToRgbOverPieces(BufferObject &destination, BufferObject &source);
 
-// Runs a record of such a conversion on the pieces that it carries; false when the code is another's.
-bool serveColourRecord(const CallObject &record);
-
 } // namespace pelx::pim

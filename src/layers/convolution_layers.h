@@ -44,7 +44,4 @@ void FilterOverPieces(BufferObject &destination, BufferObject &source, std::int3
         Layer(rule, destination, source, flags);
 }
 
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveConvolutionRecord(const CallObject &record);
-
 } // namespace pelx::pim

@@ -3,13 +3,12 @@
 
 #include "filters/edge_detection.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 #include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 
 namespace {
-
-constexpr std::int32_t SobelWeight = 2; // travels in records
 
 constexpr WalkRule Around1 = [] {
     WalkRule rule = WalkRule::all(Shown::Unpacked);
@@ -18,8 +17,9 @@ constexpr WalkRule Around1 = [] {
     return rule;
 }();
 
-constexpr PieceLayer<BufferObject *, BufferObject *, BufferObject &, std::int32_t, std::int32_t, std::int32_t>
-    EdgeDetectOnPieces{0x2800E0A, Around1, Conversion::Wrap, leading<DispatchEdgeDetect>, {2, 0, 1, 5, 3, 4}};
+constexpr std::int32_t SobelWeight = 2;
+constexpr PieceLayer<BufferObject *, BufferObject *, BufferObject &, std::int32_t, std::int32_t> EdgeDetectOnPieces{
+    0x2800E0A, Around1, Conversion::Wrap, DispatchEdgeDetect, {2, 0, 1, always(SobelWeight), 3, 4}};
 
 // The outermost pixels of all bands of an area, which have no sums of their own.
 void fillFrame(const BufferObject &image, const CommonArea &area, double value)
@@ -73,7 +73,7 @@ void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferOb
         if ((magnitude != nullptr ? magnitude : angle)->system().isHost())
             detect(magnitudes, angles, pieces[2]);
         else
-            EdgeDetectOnPieces.onPiece(magnitudes, angles, pieces[2], control, threshold, SobelWeight);
+            EdgeDetectOnPieces.onPiece(magnitudes, angles, pieces[2], control, threshold);
     }
     if (inside && angle != nullptr && detect.marker())
         fillFrame(*angle, area, *detect.marker());

@@ -14,6 +14,4 @@ constexpr std::uint32_t NoAngle = 0x1, NoMagnitude = 0x2;
 void EdgeDetectOverPieces(BufferObject *magnitude, BufferObject *angle, BufferObject &source, std::int32_t control,
                           std::int32_t threshold);
 
-bool serveEdgeRecord(const CallObject &record);
-
 } // namespace pelx::pim

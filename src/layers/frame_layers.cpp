@@ -2,9 +2,8 @@
 #include "layers/frame_layers.h"
 
 #include "core/readable_source.h"
-#include "imageops/draw.h"
 #include "imageops/flip.h"
-#include "layers/layer.h"
+#include "layers/record_server.h"
 
 #include <algorithm>
 
@@ -16,17 +15,12 @@ using Word = std::int32_t;
 
 // Rows in reverse order need the band whole; rows that are reversed themselves come in strips.
 constexpr WalkRule WholeBands{{Shown::Own, Shown::Own}, true}, RowByRow{{Shown::AsSource, Shown::Unpacked}};
-constexpr PieceLayer<BufferObject &, BufferObject &, Word, Word> flip{
-    0x800C06, WholeBands, Conversion::Wrap, leading<DispatchFlip>, {1, 0, 2, 3}};
-
-// A graph stands beside the rows that it shows, and leaves most pixels as they are.
-constexpr WalkRule BesideRows{.shown = {Shown::Own, Shown::Fixed, Shown::Fixed}, .whole = true, .partly = true};
-constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject *, Word, double, Word, Word, Word> draw{
-    0x803202, BesideRows, Conversion::Wrap, DispatchDraw, {1, 2, 0, 3, 4, 5, 6, 7}};
+constexpr PieceLayer<BufferObject &, BufferObject &, Word> flip{
+    0x800C06, WholeBands, Conversion::Wrap, DispatchFlip, {1, 0, 2, always(DefaultMarker)}};
 
 // Takes its frames as two arrays of pieces, whose first ones the record carries.
-constexpr PieceLayer<const DeinterlaceSettings *, const HostBuffer *, const HostBuffer *, Word, Word, Word> deinterlace{
-    0x800E10, {}, Conversion::Wrap, leading<DispatchDeinterlace>, {0, 2, 1, 3, 4, 5}};
+constexpr PieceLayer<const DeinterlaceSettings *, const HostBuffer *, const HostBuffer *, Word, Word> deinterlace{
+    0x800E10, {}, Conversion::Wrap, DispatchDeinterlace, {0, 2, 1, 3, 4, always(DefaultMarker)}};
 
 bool shareMemory(const BufferObject &a, const BufferObject &b)
 {
@@ -39,13 +33,13 @@ bool shareMemory(const BufferObject &a, const BufferObject &b)
 
 } // namespace
 
-void FlipOverPieces(BufferObject &destination, BufferObject &source, std::int32_t operation, std::int32_t control)
+void FlipOverPieces(BufferObject &destination, BufferObject &source, std::int32_t operation)
 {
-    flip(operation == PIM_FLIP_TOP_BOTTOM ? WholeBands : RowByRow, destination, source, operation, control);
+    flip(operation == PIM_FLIP_TOP_BOTTOM ? WholeBands : RowByRow, destination, source, operation);
 }
 
 void DeinterlaceOverPieces(const DeinterlaceSettings &settings, std::span<BufferObject *const> destinations,
-                           std::span<BufferObject *const> sources, std::int32_t control)
+                           std::span<BufferObject *const> sources)
 {
     // Later results still need a source that an earlier one overwrites: it is copied before.
     std::vector<ReadableSource> frames;
@@ -68,18 +62,12 @@ void DeinterlaceOverPieces(const DeinterlaceSettings &settings, std::span<Buffer
             return frame.band(band < frame.allBands().bands ? band : 0);
         });
         deinterlace.onPiece(&settings, to.data(), from.data(), static_cast<std::int32_t>(from.size()),
-                            static_cast<std::int32_t>(to.size()), control);
+                            static_cast<std::int32_t>(to.size()));
     }
     for (BufferObject *const destination : destinations)
         destination->markModified();
 }
 
-void DrawOverPieces(BufferObject &destination, BufferObject &positions, BufferObject *colours, std::int32_t operation,
-                    double colour, std::int32_t size, std::int32_t row, std::int32_t format)
-{
-    draw(destination, positions, colours, operation, colour, size, row, format);
-}
-
-bool serveFrameRecord(const CallObject &record) { return serveOneOf(record, flip, draw, deinterlace); }
+bool serveFrameRecord(const CallObject &record) { return serveOneOf(record, flip, DrawOverPieces, deinterlace); }
 
 } // namespace pelx::pim

@@ -4,6 +4,7 @@
 #include "core/readable_source.h"
 #include "geometry/geometry.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 
 #include <pelxim/pelxim.h>
 

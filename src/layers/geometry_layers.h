@@ -20,7 +20,4 @@ void PolarTransformOverPieces(BufferObject &destination, BufferObject &source, d
                               double startRadius, double endRadius, double startAngle, double endAngle,
                               std::int32_t direction, std::int32_t interpolationMode);
 
-// Runs a record of these operations on the pieces that it carries; false when the code is another's.
-bool serveGeometryRecord(const CallObject &record);
-
 } // namespace pelx::pim

@@ -6,6 +6,7 @@
 #include "core/pixel_copy.h"
 #include "core/pixel_loop.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 #include "layers/temporary.h"
 #include "measure/label_regions.h"
 #include "pelxim/pelxim.h"
@@ -152,12 +153,6 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
     }
 }
 
-bool serveLabelRecord(const CallObject &record)
-{
-    if (record.functionCode != labelPiece.code)
-        return false;
-    labelPiece.serve(record);
-    return true;
-}
+bool serveLabelRecord(const CallObject &record) { return serveOneOf(record, labelPiece); }
 
 } // namespace pelx::pim

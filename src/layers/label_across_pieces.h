@@ -9,6 +9,4 @@ namespace pelx::pim {
 // Labels the regions of every band; the control word is that of PimLabel.
 void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32_t control);
 
-bool serveLabelRecord(const CallObject &record);
-
 } // namespace pelx::pim

@@ -9,6 +9,18 @@
 
 namespace pelx::pim {
 
+// What stands at a position of a record: an operand, counted from 0, or a number that is always the same.
+struct Place {
+    enum class Holds : std::uint8_t { Nothing, Operand, Constant };
+
+    constexpr Place() = default; // behind the last position
+    constexpr Place(int number, Holds holds = Holds::Operand) : number(number), holds(holds) {}
+
+    std::int32_t number = 0;
+    Holds holds = Holds::Nothing;
+};
+constexpr Place always(std::uint32_t number) { return {static_cast<int>(number), Place::Holds::Constant}; }
+
 // One elementary operation, as a row of a table that is called like a function. Operands are images (BufferObject &, or
 // BufferObject * for one that may be missing), the destinations first; constants (double), words (std::int32_t),
 // whether results are clamped (Saturation), and a pointer to plain settings. A dispatcher receives the current piece in
@@ -23,7 +35,7 @@ struct PieceLayer {
     WalkRule rule;
     Conversion storing; // how results come home, unless a Saturation clamps them
     void (*dispatch)(PieceOf<Operands>...);
-    std::array<std::uint8_t, sizeof...(Operands)> order; // the operand at each position of the record; 0 is the first
+    std::array<Place, 10> record;
 
     // Layer A.
     void operator()(Operands... operands) const { (*this)(rule, operands...); }
@@ -51,20 +63,22 @@ struct PieceLayer {
         if (system == nullptr || system->isHost())
             return dispatch(operands...);
         const std::array<Argument, sizeof...(Operands)> parameters{argumentOf(operands)...};
-        CallObject record;
-        record.functionCode = code;
-        record.context = &currentThread();
-        for (const std::uint8_t parameter : order)
-            record.add(parameters[parameter]);
-        system->receive(record);
+        CallObject message;
+        message.functionCode = code;
+        message.context = &currentThread();
+        for (const auto &[number, holds] : record)
+            if (holds != Place::Holds::Nothing)
+                message.add(holds == Place::Holds::Operand ? parameters[number] : Argument::of(number));
+        system->receive(message);
     }
 
     // What the receiving system does with such a record.
-    void serve(const CallObject &record) const
+    void serve(const CallObject &message) const
     {
         std::array<const Argument *, sizeof...(Operands)> parameters{};
-        for (std::size_t position = 0; position < order.size(); ++position)
-            parameters[order[position]] = &record.arguments[position];
+        for (std::size_t position = 0; position < record.size(); ++position)
+            if (record[position].holds == Place::Holds::Operand)
+                parameters[record[position].number] = &message.arguments[position];
         std::size_t next = 0;
         const auto take = [&]<class T>(std::type_identity<T>) -> T { return valueOf<T>(*parameters[next++]); };
         const std::tuple<PieceOf<Operands>...> operands{take(std::type_identity<PieceOf<Operands>>{})...};

@@ -3,6 +3,7 @@
 
 #include "core/pixel_loop.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 #include "measure/measure.h"
 #include "measure/result.h"
 

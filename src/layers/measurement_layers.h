@@ -20,7 +20,4 @@ void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int3
 void LocatePeak1dOverPieces(BufferObject &positions, BufferObject *intensities, BufferObject &source,
                             std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control);
 
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveMeasurementRecord(const CallObject &record);
-
 } // namespace pelx::pim

@@ -1,6 +1,8 @@
 // Morphology on whole buffers.
 #include "layers/morphology_layers.h"
 
+#include "layers/record_server.h"
+
 #include "core/buffer_operations.h"
 #include "core/pixel_loop.h"
 #include "core/processor_tier.h"
@@ -76,18 +78,17 @@ constexpr ElementLayer dilateElement{
 constexpr ElementLayer matchElement{
     0x80100A, ChosenByElement, Conversion::Wrap, DispatchStructElemMatch, {1, 0, 2, 3, 4}};
 
-// The last operand is a flag that only other systems know.
-using ChangeLayer =
-    PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t, std::int32_t>;
-constexpr ChangeLayer thinElement{
-    0x801008, ChosenByElement, Conversion::Wrap, leading<DispatchThin>, {1, 0, 2, 5, 4, 3}};
-constexpr ChangeLayer thickElement{
-    0x801009, ChosenByElement, Conversion::Wrap, leading<DispatchThick>, {1, 0, 2, 5, 4, 3}};
+constexpr ElementLayer thinElement{
+    0x801008, ChosenByElement, Conversion::Wrap, leading<DispatchThin>, {1, 0, 2, always(0), 4, 3}};
+constexpr ElementLayer thickElement{
+    0x801009, ChosenByElement, Conversion::Wrap, leading<DispatchThick>, {1, 0, 2, always(0), 4, 3}};
 
-bool isBinaryFor(std::int32_t mode, const BufferObject &source)
+// The pixels of a 1-bit source are 0 or not, whatever the mode.
+std::int32_t modeFor(const BufferObject &source, std::int32_t mode)
 {
-    return (mode & BinaryMode) != 0 || isBinary(source.type());
+    return isBinary(source.type()) ? mode | BinaryMode : mode;
 }
+bool isBinaryFor(std::int32_t mode, const BufferObject &source) { return (modeFor(source, mode) & BinaryMode) != 0; }
 
 Surroundings surroundingsOf(const BufferObject &source, BufferObject &element, bool binary)
 {
@@ -101,8 +102,8 @@ Surroundings surroundingsOf(const BufferObject &source, BufferObject &element, b
 }
 
 // The layer for one iteration.
-template <class Layer>
-Layer withElement(Layer layer, const BufferObject &source, BufferObject &element, bool alone, std::int32_t mode)
+ElementLayer withElement(ElementLayer layer, const BufferObject &source, BufferObject &element, bool alone,
+                         std::int32_t mode)
 {
     const bool binary = isBinaryFor(mode, source);
     if (binary) {
@@ -112,18 +113,6 @@ Layer withElement(Layer layer, const BufferObject &source, BufferObject &element
     layer.rule.surroundings = surroundingsOf(source, element, binary);
     layer.rule.surroundings.alone |= alone;
     return layer;
-}
-
-template <class Layer>
-void applyElement(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
-                  std::int32_t mode)
-{
-    if (isBinaryFor(mode, source))
-        mode |= BinaryMode;
-    if constexpr (std::is_same_v<Layer, ChangeLayer>)
-        layer(destination, source, element, mode, 1, 0);
-    else
-        layer(destination, source, element, mode, 1);
 }
 
 // False, too, when there is no memory to find out.
@@ -140,20 +129,19 @@ try {
 }
 
 // One iteration is one walk. From the second one on the destination is changed itself; what lies around it is no
-// result. The pixels of a 1-bit source are 0 or not, whatever the mode.
-template <class Layer>
-void iterateElement(const Layer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+// result.
+void iterateElement(const ElementLayer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
                     std::int32_t iterations, std::int32_t mode)
 {
     const CommonArea area{&destination, &source};
-    if (isBinaryFor(mode, source))
-        mode |= BinaryMode;    // a mask goes on as a mask
+    mode = modeFor(source, mode); // a mask goes on as a mask
+    const std::int32_t laterMode = modeFor(destination, mode);
     const MemoryKeeper keeper; // from one walk to the next
     for (std::int32_t band = 0; band < area.bands; ++band) {
         BufferObject to(destination, band, 0, 0, area.sizeX, area.sizeY), from(source, band);
         BufferObject entries(element, std::min(band, element.bands() - 1));
         entries.kernelAttributes() = element.kernelAttributes();
-        const Layer later = withElement(layer, to, entries, true, mode);
+        const ElementLayer later = withElement(layer, to, entries, true, mode);
         constexpr std::int32_t many = 32;
         std::unique_ptr<BufferObject> before;
         if (iterations > many)
@@ -163,14 +151,14 @@ void iterateElement(const Layer &layer, BufferObject &destination, BufferObject 
             std::optional<PieceIterator> reserved;
             if (iterations > 1)
                 reserved.emplace(later.rule, std::array<BufferObject *, 3>{&to, &to, &entries});
-            applyElement(withElement(layer, from, entries, false, mode), to, from, entries, mode);
+            withElement(layer, from, entries, false, mode)(to, from, entries, mode, 1);
         }
         for (std::int32_t done = 1; done < iterations; ++done) {
             // Now and then it is worth a look whether anything changes still: counts may be as large as they like.
             const bool looks = done >= many && std::has_single_bit(static_cast<std::uint32_t>(done));
             if (looks)
                 copyPixels(before->band(0), to.band(0));
-            applyElement(later, to, to, entries, mode);
+            later(to, to, entries, laterMode, 1);
             if (looks && samePixelValues(*before, to))
                 break;
         }
@@ -189,7 +177,7 @@ void noteElementTier(const BufferObject &destination, const BufferObject &source
 }
 
 // Thickening changes no pixel without an entry that isn't 0, thinning none without a 0: then a grey image is copied.
-void changeByElement(const ChangeLayer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
+void changeByElement(const ElementLayer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
                      std::int32_t iterations, std::int32_t mode, bool zeros)
 {
     if (iterations <= 0)
@@ -263,14 +251,13 @@ void filterAreas(AreaLayer layer, BufferObject &destination, BufferObject &sourc
 
 // --- Connectivity map ---
 
-// The last operand is such a flag, too.
-constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t> connectMap{
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &> connectMap{
     0x80100B,
     {.shown = {Shown::Own, Shown::Packed, Shown::Fixed},
      .surroundings = {{1, 1, 1, 1}, Surroundings::Border::Constant, 0, true}},
     Conversion::Wrap,
-    leading<DispatchConnectMap>,
-    {1, 0, 2, 3}};
+    DispatchConnectMap,
+    {1, 0, 2, always(0)}};
 
 } // namespace
 
@@ -386,7 +373,7 @@ void AreaCloseOverPieces(BufferObject &destination, BufferObject &source, Buffer
 
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table)
 {
-    connectMap(destination, source, table, 0);
+    connectMap(destination, source, table);
 }
 
 bool serveMorphologyRecord(const CallObject &record)

@@ -47,7 +47,4 @@ void AreaCloseOverPieces(BufferObject &destination, BufferObject &source, Buffer
 
 void ConnectMapOverPieces(BufferObject &destination, BufferObject &source, BufferObject &table);
 
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveMorphologyRecord(const CallObject &record);
-
 } // namespace pelx::pim

@@ -29,10 +29,4 @@ inline constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, Buff
                             std::int32_t>
     DiffTimesImage{0x800A01, OneType, Conversion::Wrap, leading<DispatchDiffTimesImage>, {1, 2, 3, 4, 0, 5, 6}};
 
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-inline bool serveMultipleOperandRecord(const CallObject &record)
-{
-    return serveOneOf(record, WeightedSumImages, ScaleOffsetImage, BlendImagesPow2, DiffTimesImage);
-}
-
 } // namespace pelx::pim

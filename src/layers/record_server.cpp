@@ -2,21 +2,6 @@
 #include "layers/record_server.h"
 
 #include "core/buffer_operations.h"
-#include "layers/arithmetic_layers.h"
-#include "layers/colour_layer.h"
-#include "layers/convolution_layers.h"
-#include "layers/edge_layer.h"
-#include "layers/frame_layers.h"
-#include "layers/geometry_layers.h"
-#include "layers/label_across_pieces.h"
-#include "layers/measurement_layers.h"
-#include "layers/morphology_layers.h"
-#include "layers/multiple_operand_layers.h"
-#include "layers/recursive_filter_layers.h"
-#include "layers/segmentation_layers.h"
-#include "layers/transform_layers.h"
-#include "layers/translation_layer.h"
-
 #include <algorithm>
 
 namespace pelx::pim {
@@ -26,9 +11,8 @@ namespace {
 // Image minus constant may arrive as the public call (operands, destination, operation word).
 constexpr std::uint32_t PublicArithmetic = 0x800822;
 
-// Each runs the records of its operations and returns false for all others.
 // clang-format off
-constexpr bool (*servers[])(const CallObject &) = {
+constexpr RecordServer *servers[] = {
     serveArithmeticRecord,
     serveColourRecord,
     serveConvolutionRecord,
@@ -38,7 +22,6 @@ constexpr bool (*servers[])(const CallObject &) = {
     serveLabelRecord,
     serveMeasurementRecord,
     serveMorphologyRecord,
-    serveMultipleOperandRecord,
     serveRecursiveFilterRecord,
     serveSegmentationRecord,
     serveTransformRecord,

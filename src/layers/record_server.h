@@ -7,4 +7,10 @@ namespace pelx::pim {
 
 void ServeKernelRecord(const CallObject &record);
 
+// Each runs the records of its layers on the pieces that they carry, and returns false for all others.
+using RecordServer = bool(const CallObject &record);
+RecordServer serveArithmeticRecord, serveColourRecord, serveConvolutionRecord, serveEdgeRecord, serveFrameRecord,
+    serveGeometryRecord, serveLabelRecord, serveMeasurementRecord, serveMorphologyRecord, serveRecursiveFilterRecord,
+    serveSegmentationRecord, serveTransformRecord, serveTranslationRecord;
+
 } // namespace pelx::pim

@@ -5,6 +5,7 @@
 #include "core/readable_source.h"
 #include "filters/recursive_filter.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 
 #include <optional>
 

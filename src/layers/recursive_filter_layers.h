@@ -13,7 +13,4 @@ void ShenFilterOverPieces(BufferObject &destination, BufferObject &source, Buffe
 void DericheFilterOverPieces(BufferObject &destination, BufferObject &source, BufferObject *kernel,
                              std::int32_t operation, std::int32_t smoothness, std::int32_t flags); // second order
 
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveRecursiveFilterRecord(const CallObject &record);
-
 } // namespace pelx::pim

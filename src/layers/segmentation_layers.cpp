@@ -1,6 +1,8 @@
 // The elementary operations of segmentation.
 #include "layers/segmentation_layers.h"
 
+#include "layers/record_server.h"
+
 #include "pelxim/pelxim.h"
 
 namespace pelx::pim {

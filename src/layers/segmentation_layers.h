@@ -9,23 +9,23 @@
 
 namespace pelx::pim {
 
-// The last word says which passes of the map to make: always 7, all of them.
-inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t> DistanceOverPieces{
-    0x80100E, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, leading<DispatchDistance>, {1, 0, 2, 3}};
+constexpr std::uint32_t AllPasses = 7;
+inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t> DistanceOverPieces{
+    0x80100E, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, DispatchDistance, {1, 0, 2, always(AllPasses)}};
 
 inline constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t> ZoneOfInfluenceOverPieces{
     0x801010, {{Shown::Unpacked, Shown::Own}, true}, Conversion::Wrap, leading<DispatchZoneOfInfluence>, {1, 0, 2}};
 
-// The source is unsigned and has 8 bits. The last two words are always 0 and PIM_DEFAULT.
-inline constexpr PieceLayer<BufferObject &, BufferObject &, const LocalThreshold *, std::int32_t, std::int32_t>
-    ThresholdOverPieces{
-        0x801014, {{Shown::Own, Shown::Own}, true}, Conversion::Wrap, leading<DispatchThreshold>, {2, 1, 0, 3, 4}};
+// The source is unsigned and has 8 bits.
+inline constexpr PieceLayer<BufferObject &, BufferObject &, const LocalThreshold *> ThresholdOverPieces{
+    0x801014,
+    {{Shown::Own, Shown::Own}, true},
+    Conversion::Wrap,
+    DispatchThreshold,
+    {2, 1, 0, always(0), always(DefaultMarker)}};
 
 // `marker` may be null, `control` is the completed word of PimWatershed.
 void WatershedOverPieces(BufferObject &destination, BufferObject &source, BufferObject *marker, std::int32_t variation,
                          std::uint32_t control);
-
-// Runs a record of one of these operations on the pieces that it carries; false when the code is another's.
-bool serveSegmentationRecord(const CallObject &record);
 
 } // namespace pelx::pim

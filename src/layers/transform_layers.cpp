@@ -5,6 +5,7 @@
 #include "core/readable_source.h"
 #include "filters/magnitude_angle.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 #include "pelxim/pelxim.h"
 #include "transform/cosine.h"
 #include "transform/fourier.h"
@@ -29,8 +30,12 @@ constexpr PieceLayer<BufferObject *, BufferObject *, BufferObject &, BufferObjec
 constexpr PieceLayer<BufferObject &, BufferObject &, std::int32_t, std::int32_t> dct{
     0x801602, wholeImages(1), Conversion::Wrap, DispatchDct, {1, 0, 2, 3}};
 
-constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t>
-    magnitudeAngle{0x801603, {}, Conversion::Wrap, leading<TransformMagnitudeAngleEntry>, {2, 3, 0, 1, 4, 5}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, std::int32_t> magnitudeAngle{
+    0x801603,
+    {},
+    Conversion::Wrap,
+    leading<TransformMagnitudeAngleEntry>,
+    {2, 3, 0, 1, always(PIM_MAGNITUDE_AND_ANGLE), 4}};
 
 // For records: the source of a forward transform or the result of an inverse one has no imaginary part.
 constexpr std::uint32_t RealData = 0x40;
@@ -98,13 +103,13 @@ void TransformDctOverPieces(BufferObject &destination, BufferObject &source, std
 
 // No walk: the scale depends on all pixels, and colours on all bands.
 void TransformMagnitudeAngleOverPieces(BufferObject &magnitude, BufferObject &angle, BufferObject &x, BufferObject &y,
-                                       std::int32_t type, std::uint32_t control)
+                                       std::uint32_t control)
 {
     const CommonArea common{&magnitude, &angle, &x, &y};
     const ReadableSource readableX(x, magnitude, x.type(), ReadableSource::Reach::SamePixel);
     const ReadableSource readableY(y, magnitude, y.type(), ReadableSource::Reach::SamePixel);
     magnitudeAngle.onPiece(common.of(magnitude.allBands()), common.of(angle.allBands()),
-                           common.of(readableX.allBands()), common.of(readableY.allBands()), type,
+                           common.of(readableX.allBands()), common.of(readableY.allBands()),
                            static_cast<std::int32_t>(control));
     magnitude.markModified();
     angle.markModified();

@@ -15,8 +15,6 @@ void TransformDctOverPieces(BufferObject &destination, BufferObject &source, std
 
 // The magnitudes and the angles of vectors, whose components are two images.
 void TransformMagnitudeAngleOverPieces(BufferObject &magnitude, BufferObject &angle, BufferObject &x, BufferObject &y,
-                                       std::int32_t type, std::uint32_t control);
-
-bool serveTransformRecord(const CallObject &record);
+                                       std::uint32_t control);
 
 } // namespace pelx::pim

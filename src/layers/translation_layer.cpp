@@ -4,6 +4,7 @@
 #include "convolve/translate.h"
 #include "core/buffer_operations.h"
 #include "layers/layer.h"
+#include "layers/record_server.h"
 #include "pelxim/pelxim.h"
 
 namespace pelx::pim {

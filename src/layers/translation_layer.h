@@ -12,7 +12,4 @@ namespace pelx::pim {
 void TranslateOverPieces(BufferObject &destination, BufferObject &source, double displacementX, double displacementY,
                          std::int32_t mode);
 
-// Runs a record of this operation on the pieces that it carries; false when the code is another's.
-bool serveTranslationRecord(const CallObject &record);
-
 } // namespace pelx::pim
