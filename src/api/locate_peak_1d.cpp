@@ -101,5 +101,5 @@ void PimLocatePeak1dUnpack(CallObject *call)
                         served.integer(4), served.number(5), completeControl(served.word(6)), served.number(7)};
     throwIf(brokenRule(search));
     LocatePeak1dOverPieces(search.positions, search.intensities, search.source, search.row, search.width,
-                           search.contrast, static_cast<std::int32_t>(search.control));
+                           search.contrast, static_cast<std::int32_t>(search.control), search.reserved);
 }

@@ -1,6 +1,8 @@
 // PimAllocResult, PimGetResult and PimGetResult1d: result objects and how they are read.
 #include "api/result_object.h"
 
+#include "layers/measurement_layers.h"
+
 #include <span>
 
 using namespace pelx;
@@ -58,18 +60,22 @@ std::shared_ptr<ResultObject> makeResult(Identifier systemId, std::int32_t entri
 constexpr std::uint32_t ReadAll = 0x181205, ReadRange = 0x181204; // function codes
 
 // Returns the number of bytes read.
-std::size_t readResult(const ResultObject &result, const DeferredCallRecord &read, void *values)
+std::size_t readResult(const HostBuffer &result, const DeferredCallRecord &read, void *values)
 {
     const std::optional<Entries> selected = selectedEntries(result, read.word);
     if (!selected)
         throw BadWord;
-    Entries entries = *selected;
-    if (read.code == ReadRange) {
-        if (read.first < 0 || read.count < 0 || std::int64_t{read.first} + read.count > entries.count)
-            throw BadRange;
-        entries = {entries.first + read.first, read.count};
-    }
-    return values != nullptr ? DispatchGetResult(result, entries, read.word, values) : 0;
+    const bool all = read.code == ReadAll;
+    if (!all && (read.first < 0 || read.count < 0 || std::int64_t{read.first} + read.count > selected->count))
+        throw BadRange;
+    if (values == nullptr)
+        return 0;
+    const auto word = static_cast<std::int32_t>(read.word);
+    if (all)
+        GetResultOverPieces.onPiece(result, word, values);
+    else
+        GetResult1dOverPieces.onPiece(result, read.first, read.count, word, values);
+    return static_cast<std::size_t>(all ? selected->count : read.count) * entryBytes(result, read.word);
 }
 
 // The client half of both functions.
@@ -102,7 +108,7 @@ void serveReads(const CallObject *call, std::uint32_t code)
     const ServedCall served(call);
     auto *values = served.memory<std::byte>(1);
     const std::span reads(served.memory<const DeferredCallRecord>(3), static_cast<std::size_t>(served.integer(2)));
-    const ResultObject &result = resultOf(served, 0, AnyResultKind);
+    const HostBuffer &result = resultOf(served, 0, AnyResultKind).band(0);
     for (const DeferredCallRecord &read : reads)
         if (read.code == code)
             values += readResult(result, read, values); // after a failure nobody knows where the next one belongs

@@ -142,6 +142,7 @@ BufferObject::BufferObject(SystemObject &system, std::int32_t bands, std::int32_
         throw std::bad_alloc();
     memory_ = allocatePixels(bytes, contents);
     piece.address = memory_.get();
+    piece.kind = static_cast<std::uint32_t>(kind);
     for (std::int32_t band = 0; band < bands; ++band, piece.address += bytesOf(piece))
         bands_.push_back(piece);
     initKernelAttributes();

@@ -27,6 +27,7 @@ struct HostBuffer {
     PixelType type = PixelType::U8;
     std::uint8_t bitOffset = 0;  // of packed 1-bit pixels: the bit of that word
     std::uint8_t wholeDepth = 8; // depth of the buffer that this piece stands for; the piece may be converted
+    std::uint32_t kind = 0;      // of that buffer
     ValueRange range{0, 255};    // what the pixels of that buffer lie in: at first the limits of its type
     std::int32_t wholeSizeX = 0; // width of the images' common area, with a border that is skipped
     Margins around;              // of a part of a larger image: the pixels that lie beyond it and may be read, too

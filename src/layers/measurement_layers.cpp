@@ -2,10 +2,7 @@
 #include "layers/measurement_layers.h"
 
 #include "core/pixel_loop.h"
-#include "layers/layer.h"
 #include "layers/record_server.h"
-#include "measure/measure.h"
-#include "measure/result.h"
 
 namespace pelx::pim {
 
@@ -18,32 +15,25 @@ constexpr WalkRule OneImage{{Shown::Fixed, Shown::Alike, Shown::Truth}},
 
 // Their own walks choose the rules.
 using Word = std::int32_t;
-constexpr PieceLayer<BufferObject &, BufferObject &> histogramLayer{
-    0x801206, {}, Conversion::Wrap, DispatchHistogram, {1, 0}};
+constexpr PieceLayer<BufferObject &, BufferObject &, Word> histogramLayer{
+    0x801206, {}, Conversion::Wrap, DispatchHistogram, {1, 0, 2}};
 constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &> countDifferenceLayer{
     0x80120A, {}, Conversion::Wrap, SelectCountDifference, {1, 2, 0}};
 constexpr PieceLayer<BufferObject &, BufferObject &, Word, Word> projectLayer{
     0x801207, {}, Conversion::Wrap, DispatchProject, {1, 0, 2, 3}};
-constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject *, Word, Word, double, double> statLayer{
-    0x80120C, {}, Conversion::Wrap, StatDriver, {0, 1, 2, 3, 4, 5, 6}};
-constexpr PieceLayer<BufferObject &, BufferObject &, Word, double, double, Word> locateEventLayer{
-    0x801209, {}, Conversion::Wrap, DispatchLocateEvent, {1, 0, 2, 3, 4, 5}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject *, Word, Word, double, double, Word> statLayer{
+    0x80120C, {}, Conversion::Wrap, StatDriver, {0, 1, 2, 3, 4, 5, 6, 7}};
+constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject &, BufferObject &, Word, double,
+                     double, Word, Word>
+    locateEventLayer{0x801209, {}, Conversion::Wrap, DispatchLocateEvent, {4, 0, 1, 2, 3, 5, 6, 7, 8, 9}};
 
-// A search for peaks needs its image whole, and leaves most of its destinations as they are.
-constexpr WalkRule IntoRows{
-    .shown = {Shown::Fixed, Shown::Fixed, Shown::Own}, .whole = true, .surroundings = {}, .destinations = 2};
-constexpr PieceLayer<BufferObject &, BufferObject *, BufferObject &, Word, Word, double, Word> locatePeak1dLayer{
-    0x80120F, IntoRows, Conversion::Wrap, DispatchLocatePeak1d, {2, 0, 1, 3, 4, 5, 6}};
-
-// Runs measure(pieces) for every step of a walk whose first buffer is the result. That one is cleared when all memory
-// for the walk is there.
+// Runs measure(pieces, accumulation) for every step of a walk whose first buffer is the result.
 template <class Measure>
 void measurePieces(const WalkRule &rule, std::span<BufferObject *const> buffers, Measure measure)
 {
-    PieceIterator pieces(rule, buffers);
-    fillPixels(buffers[0]->band(0), 0);
-    while (pieces.next())
-        measure(pieces);
+    Word accumulation = StartsResult;
+    for (PieceIterator pieces(rule, buffers); pieces.next(); accumulation = AddsToResult)
+        measure(pieces, accumulation);
 }
 
 // Copies entries between a result of floats and one of integers of that type.
@@ -72,29 +62,41 @@ void measureInNumbersOf(BufferObject &source, BufferObject &result, Measure meas
 void HistogramOverPieces(BufferObject &histogram, BufferObject &source)
 {
     BufferObject *const buffers[] = {&histogram, &source};
-    measurePieces(OneImage, buffers, [](PieceIterator &pieces) { histogramLayer.onPiece(pieces[0], pieces[1]); });
+    measurePieces(OneImage, buffers, [](PieceIterator &pieces, Word accumulation) {
+        histogramLayer.onPiece(pieces[0], pieces[1], accumulation);
+    });
 }
 
 void ScaledHistogramOverPieces(BufferObject &histogram, BufferObject &source, double scale, double offset)
 {
     BufferObject *const buffers[] = {&histogram, &source};
     measurePieces(OneImage, buffers,
-                  [=](PieceIterator &pieces) { CountScaledPixels(pieces[0], pieces[1], scale, offset); });
+                  [=](PieceIterator &pieces, Word) { CountScaledPixels(pieces[0], pieces[1], scale, offset); });
 }
 
 void CountDifferenceOverPieces(BufferObject &count, BufferObject &a, BufferObject &b)
 {
     BufferObject *const buffers[] = {&count, &a, &b};
     measurePieces(isBinary(a.type()) && isBinary(b.type()) ? TwoBitImages : TwoImages, buffers,
-                  [](PieceIterator &pieces) { countDifferenceLayer.onPiece(pieces[0], pieces[1], pieces[2]); });
+                  [](PieceIterator &pieces, Word accumulation) {
+                      if (accumulation == StartsResult)
+                          fillPixels(pieces[0], 0);
+                      countDifferenceLayer.onPiece(pieces[0], pieces[1], pieces[2]);
+                  });
 }
 
 void ProjectOverPieces(BufferObject &projection, BufferObject &source, std::int32_t angle)
 {
     const auto project = [&](BufferObject &sums) {
         BufferObject *const buffers[] = {&sums, &source};
-        measurePieces(OneImage, buffers, [angle](PieceIterator &pieces) {
-            projectLayer.onPiece(pieces[0], pieces[1], angle, pieces.row());
+        measurePieces(OneImage, buffers, [angle](PieceIterator &pieces, Word accumulation) {
+            const HostBuffer &all = pieces[0];
+            if (angle == 0)
+                return projectLayer.onPiece(all, pieces[1], angle, accumulation);
+            // Each strip has rows of its own, and so a part of the result.
+            const std::int32_t first = std::min(pieces.row(), all.sizeX);
+            projectLayer.onPiece(all.part(first, 0, all.sizeX - first, 1), pieces[1], angle,
+                                 pieces.band() == 0 ? StartsResult : AddsToResult);
         });
     };
     measureInNumbersOf(source, projection, project, [&](const HostBuffer &to, const HostBuffer &from) {
@@ -105,19 +107,33 @@ void ProjectOverPieces(BufferObject &projection, BufferObject &source, std::int3
 void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject *mask, std::int32_t selector,
                     std::int32_t condition, double low, double high)
 {
+    if (mask != nullptr)
+        low = high = 0;
     BufferObject *const buffers[] = {&statistics, &source, mask};
-    measurePieces(OneImage, buffers, [&](PieceIterator &pieces) {
-        statLayer.onPiece(pieces[0], pieces[1], mask != nullptr ? &pieces[2] : nullptr, selector, condition, low, high);
+    measurePieces(OneImage, buffers, [&](PieceIterator &pieces, Word accumulation) {
+        statLayer.onPiece(pieces[0], pieces[1], mask != nullptr ? &pieces[2] : nullptr, selector, condition, low, high,
+                          accumulation);
     });
 }
 
 void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int32_t condition, double low, double high)
 {
     const auto locate = [&](BufferObject &found) {
+        const HostBuffer &all = found.band(0), count = all.part(0, 0, 1, 1);
+        const std::int32_t capacity = eventCapacity(all.sizeX);
+        std::int32_t events = 0;
         BufferObject *const buffers[] = {&found, &source};
-        measurePieces(OneImage, buffers, [=](PieceIterator &pieces) {
-            locateEventLayer.onPiece(pieces[0], pieces[1], condition, low, high, pieces.row());
+        measurePieces(OneImage, buffers, [&](PieceIterator &pieces, Word) {
+            const std::int32_t left = capacity - events;
+            const auto freePart = [&](std::int32_t list) { return all.part(1 + list * capacity + events, 0, left, 1); };
+            if (left == 0)
+                return;
+            locateEventLayer.onPiece(freePart(0), freePart(1), freePart(2), count, pieces[1], condition, low, high, 0,
+                                     pieces.row());
+            events += static_cast<std::int32_t>(isFloat(count.type) ? *rowsOf<float>(count).row(0)
+                                                                    : *rowsOf<std::int32_t>(count).row(0));
         });
+        fillPixels(count, events);
     };
     measureInNumbersOf(source, events, locate, [&](const HostBuffer &to, const HostBuffer &from) {
         convertEntries(to, from, PixelType::S32); // unused entries hold -1
@@ -128,16 +144,10 @@ void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int3
     });
 }
 
-void LocatePeak1dOverPieces(BufferObject &positions, BufferObject *intensities, BufferObject &source,
-                            std::int32_t destinationRow, std::int32_t width, double contrast, std::int32_t control)
-{
-    locatePeak1dLayer(positions, intensities, source, destinationRow, width, contrast, control);
-}
-
 bool serveMeasurementRecord(const CallObject &record)
 {
     return serveOneOf(record, histogramLayer, countDifferenceLayer, projectLayer, statLayer, locateEventLayer,
-                      locatePeak1dLayer);
+                      LocatePeak1dOverPieces, GetResultOverPieces, GetResult1dOverPieces);
 }
 
 } // namespace pelx::pim

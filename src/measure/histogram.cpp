@@ -64,8 +64,10 @@ void countPairs(const Bins &bins, const HostBuffer &source)
 
 } // namespace
 
-void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source)
+void DispatchHistogram(const HostBuffer &histogram, const HostBuffer &source, std::int32_t accumulation)
 {
+    if (accumulation == StartsResult)
+        fillPixels(histogram, 0);
     const Bins bins{rowsOf<std::uint32_t>(histogram).row(0), static_cast<std::uint32_t>(histogram.sizeX)};
     constexpr std::int64_t large = 32768;
     if (source.depth() == 8 && std::int64_t{source.sizeX} * source.sizeY >= large)

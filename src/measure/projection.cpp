@@ -64,8 +64,11 @@ float sumInLanes(const float *row, std::int32_t sizeX)
 
 } // namespace
 
-void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std::int32_t angle, std::int32_t firstRow)
+void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std::int32_t angle,
+                     std::int32_t accumulation)
 {
+    if (accumulation == StartsResult)
+        fillPixels(projection, 0);
     const bool columns = angle == 0;
     const Tier tier = tierFor(projection, source, columns);
     visitPixelType(source.type, [&]<class T> {
@@ -82,10 +85,10 @@ void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std
                 addRows<1>(entries, rows, y, sizeX);
             return;
         }
-        const std::int32_t sizeY = std::min(source.sizeY, projection.sizeX - firstRow);
+        const std::int32_t sizeY = std::min(source.sizeY, projection.sizeX);
         for (std::int32_t y = 0; y < sizeY; ++y) {
             const T *const row = rows.row(y);
-            Entry &entry = entries[firstRow + y];
+            Entry &entry = entries[y];
             if constexpr (std::is_floating_point_v<T>)
                 if (tier == Tier::Extended) {
                     entry += sumInLanes(row, source.sizeX);

@@ -41,9 +41,14 @@ struct Entries {
 };
 
 // Those that a read's word selects; nothing when that kind of result has none of the sort. Statistics count as one.
-std::optional<Entries> selectedEntries(const BufferObject &result, std::uint32_t word);
+std::optional<Entries> selectedEntries(const HostBuffer &result, std::uint32_t word);
 
-// Copies entries in the form that the word asks for. Returns the number of bytes written.
-std::size_t DispatchGetResult(const BufferObject &result, Entries entries, std::uint32_t word, void *destination);
+// Write the selected entries, or some of them, in the form that the word asks for.
+void DispatchGetResult(const HostBuffer &result, std::int32_t word, void *values);
+void DispatchGetResult1d(const HostBuffer &result, std::int32_t first, std::int32_t count, std::int32_t word,
+                         void *values);
+
+// The size of an entry in that form.
+std::size_t entryBytes(const HostBuffer &result, std::uint32_t word);
 
 } // namespace pelx::pim

@@ -45,7 +45,7 @@ double standardDeviation(const StatRecord &record)
 }
 
 template <class Value, class Entry>
-std::size_t copyValues(const Entry *entries, std::int32_t count, void *destination)
+void copyValues(const Entry *entries, std::int32_t count, void *destination)
 {
     // As bytes: reads that follow one another in an array may leave doubles at odd places.
     auto *const bytes = static_cast<std::byte *>(destination);
@@ -53,11 +53,10 @@ std::size_t copyValues(const Entry *entries, std::int32_t count, void *destinati
         const Value value = toPixel<Conversion::Wrap, Value>(entries[index]);
         std::memcpy(bytes + static_cast<std::size_t>(index) * sizeof value, &value, sizeof value);
     }
-    return static_cast<std::size_t>(count) * sizeof(Value);
 }
 
 template <class Entry>
-std::size_t CopyResultArray(const Entry *entries, std::int32_t count, std::uint32_t word, void *destination)
+void CopyResultArray(const Entry *entries, std::int32_t count, std::uint32_t word, void *destination)
 {
     switch (word & FormatBits) {
     case PIM_AS_INT32: return copyValues<std::uint32_t>(entries, count, destination);
@@ -100,10 +99,10 @@ double ConvertResultValue(const StatRecord &record, std::uint32_t selector)
     return selector == PIM_STAT_STANDARD_DEVIATION ? standardDeviation(record) : record.*statistic->value;
 }
 
-std::optional<Entries> selectedEntries(const BufferObject &result, std::uint32_t word)
+std::optional<Entries> selectedEntries(const HostBuffer &result, std::uint32_t word)
 {
     const std::uint32_t format = word & FormatBits, selector = word & ~FormatBits;
-    const std::int32_t all = result.sizeX(), capacity = eventCapacity(all);
+    const std::int32_t all = result.sizeX, capacity = eventCapacity(all);
     if ((format & (format - 1)) != 0) // two forms at once
         return std::nullopt;
     if (result.kind == PIM_STAT_RESULT)
@@ -120,16 +119,33 @@ std::optional<Entries> selectedEntries(const BufferObject &result, std::uint32_t
     }
 }
 
-std::size_t DispatchGetResult(const BufferObject &result, Entries entries, std::uint32_t word, void *destination)
+void DispatchGetResult(const HostBuffer &result, std::int32_t word, void *values)
 {
-    const HostBuffer &row = result.band(0);
+    if (const auto entries = selectedEntries(result, static_cast<std::uint32_t>(word)))
+        DispatchGetResult1d(result, 0, entries->count, word, values);
+}
+
+void DispatchGetResult1d(const HostBuffer &result, std::int32_t first, std::int32_t count, std::int32_t word,
+                         void *values)
+{
+    const auto selector = static_cast<std::uint32_t>(word);
+    const std::optional<Entries> entries = selectedEntries(result, selector);
+    if (!entries || count <= 0)
+        return;
     if (result.kind == PIM_STAT_RESULT) {
-        const double value = ConvertResultValue(readRecord(row), word & ~FormatBits);
-        return entries.count > 0 ? CopyResultArray(&value, 1, word, destination) : 0;
+        const double value = ConvertResultValue(readRecord(result), selector & ~FormatBits);
+        CopyResultArray(&value, 1, selector, values);
+    } else if (isFloat(result.type)) {
+        CopyResultArray(rowsOf<const float>(result).row(0) + entries->first + first, count, selector, values);
+    } else {
+        CopyResultArray(rowsOf<const std::uint32_t>(result).row(0) + entries->first + first, count, selector, values);
     }
-    if (isFloat(row.type))
-        return CopyResultArray(rowsOf<const float>(row).row(0) + entries.first, entries.count, word, destination);
-    return CopyResultArray(rowsOf<const std::uint32_t>(row).row(0) + entries.first, entries.count, word, destination);
+}
+
+std::size_t entryBytes(const HostBuffer &result, std::uint32_t word)
+{
+    const std::uint32_t form = word & FormatBits;
+    return form == PIM_AS_DOUBLE || (form == 0 && result.kind == PIM_STAT_RESULT) ? 8 : 4;
 }
 
 } // namespace pelx::pim

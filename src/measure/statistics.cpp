@@ -164,8 +164,10 @@ void addStatistics(const HostBuffer &result, const HostBuffer &source, std::uint
 } // namespace
 
 void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBuffer *mask, std::int32_t selector,
-                std::int32_t condition, double low, double high)
+                std::int32_t condition, double low, double high, std::int32_t accumulation)
 {
+    if (accumulation == StartsResult)
+        fillPixels(record, 0);
     visitPixelType(source.type, [&]<class T> {
         const auto add = [&](auto filter) {
             addStatistics<T>(record, source, static_cast<std::uint32_t>(selector), filter);
