@@ -197,8 +197,12 @@ void PimThresholdUnpack(CallObject *call)
         throw NoSecondMode;
     if (source.type() != PixelType::U8)
         throw NotUnsigned8;
-    const LocalThreshold threshold{settings.value(PIM_THRESHOLD_MIN_CONTRAST), settings.value(PIM_THRESHOLD_START_SIZE),
-                                   settings.value(PIM_THRESHOLD_MAX_SIZE), settings.value(PIM_THRESHOLD_PERCENT),
-                                   settings.value(PIM_THRESHOLD_STEPS)};
+    const LocalThreshold threshold{.mode = settings.value(PIM_THRESHOLD_MODE),
+                                   .minContrast = settings.value(PIM_THRESHOLD_MIN_CONTRAST),
+                                   .startHalfSize = settings.value(PIM_THRESHOLD_START_SIZE),
+                                   .maxHalfSize = settings.value(PIM_THRESHOLD_MAX_SIZE),
+                                   .percent = settings.value(PIM_THRESHOLD_PERCENT),
+                                   .secondMode = settings.value(PIM_THRESHOLD_SECOND_MODE),
+                                   .steps = settings.value(PIM_THRESHOLD_STEPS)};
     ThresholdOverPieces(served.buffer(2), source, &threshold);
 }

@@ -136,16 +136,21 @@ const Failure *brokenRule(const Request &call)
     return isFft ? brokenFftRule(call) : &NoSuchTransform;
 }
 
+// For other systems: something has no imaginary part.
+constexpr std::uint32_t RealData = 0x40;
+
 void transform(const Request &call)
 {
     // One direction: forward, unless only the way back is asked for. Along rows and along columns means both.
     std::uint32_t control = call.control;
     if (call.forward() || !call.has(PIM_INVERSE))
-        control = (control & ~(PIM_DEFAULT | PIM_INVERSE)) | PIM_FORWARD;
+        control = (control & ~PIM_INVERSE) | PIM_FORWARD;
     if (call.has(PIM_ALONG_ROWS) && call.has(PIM_ALONG_COLUMNS))
         control &= ~(PIM_ALONG_ROWS | PIM_ALONG_COLUMNS);
 
     const auto &[source1, source2, destination1, destination2] = call.images;
+    if (source2 == nullptr || destination2 == nullptr)
+        control |= RealData;
     constexpr std::uint32_t WholeImageDct = 3; // not for callers: only without argument checks
     switch (call.type) {
     case PIM_DEFAULT:

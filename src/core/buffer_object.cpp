@@ -170,6 +170,8 @@ BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind)
     for (std::int32_t index = 0; index < piece.bands; ++index)
         bands_.push_back(piece.band(index));
     initKernelAttributes();
+    if (piece.kernelAttributes != nullptr)
+        kernelAttributes_ = *piece.kernelAttributes;
 }
 
 HostBuffer BufferObject::allBands() const

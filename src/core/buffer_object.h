@@ -48,7 +48,7 @@ public:
     {
     }
 
-    // A buffer over the pixels of a piece, which somebody else keeps alive.
+    // A buffer over the pixels of a piece, which somebody else keeps alive. A kernel keeps its settings.
     explicit BufferObject(const HostBuffer &piece);
 
     BufferObject *asBuffer() override { return this; }

@@ -177,6 +177,13 @@ struct Leading<dispatch> {
 template <auto dispatch>
 constexpr Leading<dispatch> leading{};
 
+// For records that carry whole images: these as images of this computer.
+inline HostBuffer onHost(HostBuffer image)
+{
+    image.system = &hostSystem();
+    return image;
+}
+
 // Runs a record on the pieces that it carries when it is one of these layers', else returns false.
 template <class... Layers>
 bool serveOneOf(const CallObject &record, const Layers &...layers)

@@ -71,17 +71,40 @@ constexpr RankLayer rankFilter{0x2800E09,
 
 using ElementLayer = PieceLayer<BufferObject &, BufferObject &, BufferObject &, std::int32_t, std::int32_t>;
 constexpr WalkRule ChosenByElement{.shown = {Shown::AsSource, Shown::Own, Shown::Fixed}};
-constexpr ElementLayer erodeElement{
-    0x801007, ChosenByElement, Conversion::Wrap, leading<DispatchErodeStructElem>, {1, 0, 2, 4, 3}};
-constexpr ElementLayer dilateElement{
-    0x801006, ChosenByElement, Conversion::Wrap, leading<DispatchDilateStructElem>, {1, 0, 2, 4, 3}};
 constexpr ElementLayer matchElement{
     0x80100A, ChosenByElement, Conversion::Wrap, DispatchStructElemMatch, {1, 0, 2, 3, 4}};
 
-constexpr ElementLayer thinElement{
-    0x801008, ChosenByElement, Conversion::Wrap, leading<DispatchThin>, {1, 0, 2, always(0), 4, 3}};
-constexpr ElementLayer thickElement{
-    0x801009, ChosenByElement, Conversion::Wrap, leading<DispatchThick>, {1, 0, 2, always(0), 4, 3}};
+// One iteration is the work of a kernel on a piece. Several come as a record with whole images, on which another system
+// does what the layer does on this one.
+template <auto kernel, auto overPieces>
+void applyElement(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t mode,
+                  std::int32_t iterations)
+{
+    if (iterations == 1)
+        return kernel(destination, source, element, mode);
+    BufferObject to(onHost(destination)), from(onHost(source)), entries(onHost(element));
+    overPieces(to, from, entries, iterations, mode);
+}
+constexpr ElementLayer erodeElement{0x801007,
+                                    ChosenByElement,
+                                    Conversion::Wrap,
+                                    applyElement<DispatchErodeStructElem, ErodeStructElemOverPieces>,
+                                    {1, 0, 2, 4, 3}};
+constexpr ElementLayer dilateElement{0x801006,
+                                     ChosenByElement,
+                                     Conversion::Wrap,
+                                     applyElement<DispatchDilateStructElem, DilateStructElemOverPieces>,
+                                     {1, 0, 2, 4, 3}};
+constexpr ElementLayer thinElement{0x801008,
+                                   ChosenByElement,
+                                   Conversion::Wrap,
+                                   applyElement<DispatchThin, ThinStructElemOverPieces>,
+                                   {1, 0, 2, always(0), 4, 3}};
+constexpr ElementLayer thickElement{0x801009,
+                                    ChosenByElement,
+                                    Conversion::Wrap,
+                                    applyElement<DispatchThick, ThickStructElemOverPieces>,
+                                    {1, 0, 2, always(0), 4, 3}};
 
 // The pixels of a 1-bit source are 0 or not, whatever the mode.
 std::int32_t modeFor(const BufferObject &source, std::int32_t mode)
@@ -133,6 +156,11 @@ try {
 void iterateElement(const ElementLayer &layer, BufferObject &destination, BufferObject &source, BufferObject &element,
                     std::int32_t iterations, std::int32_t mode)
 {
+    const bool together = &destination.system() == &source.system() && destination.type() == source.type();
+    if (iterations > 1 && together && !destination.system().isHost()) {
+        layer.onPiece(destination.allBands(), source.allBands(), element.allBands(), mode, iterations);
+        return destination.markModified();
+    }
     const CommonArea area{&destination, &source};
     mode = modeFor(source, mode); // a mask goes on as a mask
     const std::int32_t laterMode = modeFor(destination, mode);

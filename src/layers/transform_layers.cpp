@@ -6,6 +6,7 @@
 #include "filters/magnitude_angle.h"
 #include "layers/layer.h"
 #include "layers/record_server.h"
+#include "layers/temporary.h"
 #include "pelxim/pelxim.h"
 #include "transform/cosine.h"
 #include "transform/fourier.h"
@@ -36,9 +37,6 @@ constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObjec
     Conversion::Wrap,
     leading<TransformMagnitudeAngleEntry>,
     {2, 3, 0, 1, always(PIM_MAGNITUDE_AND_ANGLE), 4}};
-
-// For records: the source of a forward transform or the result of an inverse one has no imaginary part.
-constexpr std::uint32_t RealData = 0x40;
 
 // Two destinations and two sources; null stands for a missing one.
 using Images = std::array<BufferObject *, 4>;
@@ -84,11 +82,16 @@ void spreadOverBands(const Images &images, Transform transform)
 void TransformFftOverPieces(BufferObject *re, BufferObject *im, BufferObject &sourceRe, BufferObject *sourceIm,
                             bool signedPhases, std::uint32_t control)
 {
-    control &= ~(RealData | PhasesFromMinus90);
-    if (((control & PIM_FORWARD) != 0 ? sourceIm : im) == nullptr)
-        control |= RealData;
+    control &= ~PhasesFromMinus90;
     if (!signedPhases)
         control |= PhasesFromMinus90;
+    // Other systems always write magnitudes and phases, and what nobody wants into a temporary image.
+    const BufferObject &result = *(re != nullptr ? re : im);
+    std::unique_ptr<BufferObject> unwanted;
+    if ((control & (PIM_MAGNITUDE | PIM_PHASE)) != 0 && !result.system().isHost() && (re == nullptr || im == nullptr)) {
+        unwanted = makeTemporary(result.system(), result.bands(), result.sizeX(), result.sizeY(), result.type());
+        (re == nullptr ? re : im) = unwanted.get();
+    }
     spreadOverBands({re, im, &sourceRe, sourceIm}, [=](const Images &images) {
         fft(images[0], images[1], *images[2], images[3], static_cast<std::int32_t>(control));
     });

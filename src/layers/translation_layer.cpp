@@ -3,6 +3,7 @@
 
 #include "convolve/translate.h"
 #include "core/buffer_operations.h"
+#include "core/readable_source.h"
 #include "layers/layer.h"
 #include "layers/record_server.h"
 #include "pelxim/pelxim.h"
@@ -11,8 +12,15 @@ namespace pelx::pim {
 
 namespace {
 
+// Another system gets whole images, and does on them what the layer does on this one.
+void translateImages(const HostBuffer &destination, const HostBuffer &source, double displacementX,
+                     double displacementY, std::int32_t mode)
+{
+    BufferObject to(onHost(destination)), from(onHost(source));
+    TranslateOverPieces(to, from, displacementX, displacementY, mode);
+}
 constexpr PieceLayer<BufferObject &, BufferObject &, double, double, std::int32_t> translate{
-    0x2801402, WalkRule::all(Shown::Unpacked), Conversion::Wrap, leading<TranslateDriver>, {1, 0, 2, 3, 4}};
+    0x2801402, {}, Conversion::Wrap, translateImages, {1, 0, 2, 3, 4}};
 
 // From the first pixel to the one after the last.
 struct Range {
@@ -51,6 +59,11 @@ void clearOutside(BufferObject &destination, std::int32_t bands, const Range &co
 void TranslateOverPieces(BufferObject &destination, BufferObject &source, double displacementX, double displacementY,
                          std::int32_t mode)
 {
+    if (!destination.system().isHost()) {
+        const ReadableSource there(source, destination, source.type(), ReadableSource::Reach::Around);
+        translate.onPiece(destination.allBands(), there.allBands(), displacementX, displacementY, mode);
+        return destination.markModified();
+    }
     const bool clear = (mode & PIM_CLEAR_OUTSIDE) != 0;
     const bool readsAround = !clear && (mode & (PIM_INSIDE | PIM_ANY_BORDER)) == 0;
     const Margins around = readsAround ? source.band(0).around : Margins{};
@@ -66,9 +79,11 @@ void TranslateOverPieces(BufferObject &destination, BufferObject &source, double
         if (x.sixteenths == 0 && y.sixteenths == 0) {
             copyBuffer(to, from, Conversion::Clamp);
         } else {
-            WalkRule rule = translate.rule;
+            WalkRule rule = WalkRule::all(Shown::Unpacked);
             rule.surroundings.reach = {0, 0, x.taps() - 1, y.taps() - 1};
-            translate(rule, to, from, -x.sixteenths / 16.0, -y.sixteenths / 16.0, mode);
+            BufferObject *const buffers[] = {&to, &from};
+            for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(Conversion::Wrap))
+                TranslateDriver(pieces[0], pieces[1], -x.sixteenths / 16.0, -y.sixteenths / 16.0);
         }
     }
     if (clear)

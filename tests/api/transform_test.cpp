@@ -461,7 +461,7 @@ TEST(FrequencyTransforms, OnAnotherSystem)
     PimTransform(source, 0, there, 0, PIM_DCT, PIM_FORWARD);
     EXPECT_EQ(there.pixels(), coefficients.pixels());
     EXPECT_EQ(test::errorText(), "");
-    EXPECT_EQ(words, (std::vector<std::uint32_t>{0x2141, 0x1, 0x1}));
+    EXPECT_EQ(words, (std::vector<std::uint32_t>{0x10002141, 0x1, 0x41}));
 }
 
 // --- Rules ---
