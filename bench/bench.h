@@ -26,6 +26,20 @@ inline CoreIdentifier randomImage(std::uint32_t type = CORE_UNSIGNED_8, std::int
     return image;
 }
 
+// A square buffer with the pixel pixelAt(x, y) at each place; `Pixel` is how its type takes them.
+template <class Pixel = std::uint8_t, class Formula>
+CoreIdentifier image(Formula pixelAt, std::uint32_t type = CORE_UNSIGNED_8, std::uint64_t kind = CORE_IMAGE,
+                     std::int32_t size = Size)
+{
+    const CoreIdentifier result = CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, type, kind);
+    std::vector<Pixel> pixels;
+    for (std::int32_t y = 0; y < size; ++y)
+        for (std::int32_t x = 0; x < size; ++x)
+            pixels.push_back(static_cast<Pixel>(pixelAt(x, y)));
+    CoreBufPut2d(result, pixels.data());
+    return result;
+}
+
 // The shortest of repeated runs, in seconds; never of the first one alone, for which memory is new.
 template <class Work>
 double shortest(Work work)

@@ -8,12 +8,7 @@ namespace {
 template <class Weight>
 CoreIdentifier kernel(std::int32_t size, std::uint32_t type, Weight weight, std::int32_t factor)
 {
-    const CoreIdentifier result = CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, type, CORE_KERNEL);
-    std::vector<signed char> weights;
-    for (std::int32_t y = 0; y < size; ++y)
-        for (std::int32_t x = 0; x < size; ++x)
-            weights.push_back(static_cast<signed char>(weight(x, y)));
-    CoreBufPut2d(result, weights.data());
+    const CoreIdentifier result = bench::image<signed char>(weight, type, CORE_KERNEL, size);
     CoreBufControlNeighborhood(result, CORE_KERNEL_FACTOR, factor);
     return result;
 }

@@ -8,18 +8,13 @@ namespace {
 // Positions in steps of 1/8 pixel that correct a lens by up to 50 pixels.
 CoreIdentifier lensTable(bool columns)
 {
-    const CoreIdentifier table =
-        CoreBufAlloc2d(CORE_HOST_SYSTEM, bench::Size, bench::Size, CORE_SIGNED_16, CORE_LOOK_UP_TABLE);
-    std::vector<std::int16_t> entries;
-    entries.reserve(static_cast<std::size_t>(bench::Size) * bench::Size);
-    for (int y = 0; y < bench::Size; ++y)
-        for (int x = 0; x < bench::Size; ++x) {
+    return bench::image<std::int16_t>(
+        [=](std::int32_t x, std::int32_t y) {
             const double half = bench::Size / 2.0, dx = x - half, dy = y - half;
             const double grows = 1 - 50 / (half * std::sqrt(2.0)) * (dx * dx + dy * dy) / (2 * half * half);
-            entries.push_back(static_cast<std::int16_t>(std::lround(8 * (half + grows * (columns ? dx : dy)))));
-        }
-    CoreBufPut2d(table, entries.data());
-    return table;
+            return std::lround(8 * (half + grows * (columns ? dx : dy)));
+        },
+        CORE_SIGNED_16, CORE_LOOK_UP_TABLE);
 }
 
 CoreIdentifier perspective()

@@ -8,12 +8,7 @@ namespace {
 template <class IsForeground>
 bool labels(const char *name, double limit, IsForeground isForeground)
 {
-    const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(CORE_UNSIGNED_16);
-    std::vector<std::uint8_t> pixels;
-    for (std::int32_t y = 0; y < bench::Size; ++y)
-        for (std::int32_t x = 0; x < bench::Size; ++x)
-            pixels.push_back(isForeground(x, y));
-    CoreBufPut2d(source, pixels.data());
+    const CoreIdentifier source = bench::image(isForeground), result = bench::randomImage(CORE_UNSIGNED_16);
     return bench::inCopies(name, limit, [=] { PimLabel(source, result, PIM_EIGHT_NEIGHBOURS); });
 }
 

@@ -13,14 +13,9 @@ const CoreIdentifier image = bench::randomImage();
 // What a camera sees: light that changes slowly, with noise.
 CoreIdentifier picture()
 {
-    std::vector<std::uint8_t> pixels;
     std::mt19937 random(1);
     std::normal_distribution<double> noise(0, 4);
-    for (int index = 0; index < bench::Size * bench::Size; ++index)
-        pixels.push_back(static_cast<std::uint8_t>(60 + index % bench::Size / 16 + noise(random)));
-    const CoreIdentifier result = bench::randomImage();
-    CoreBufPut2d(result, pixels.data());
-    return result;
+    return bench::image([&](std::int32_t x, std::int32_t) { return 60 + x / 16 + noise(random); });
 }
 
 const CoreIdentifier histogram = result(PIM_HISTOGRAM_RESULT, 256), extremes = result(PIM_EXTREME_RESULT, 2),

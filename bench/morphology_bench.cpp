@@ -29,17 +29,14 @@ CoreIdentifier randomBits()
 // Strokes of letters, 9 pixels wide, on a grid of 64 x 64.
 CoreIdentifier text()
 {
-    const CoreIdentifier result = image(CORE_ONE_BIT);
-    std::vector<char> pixels;
-    for (int y = 0; y < bench::Size; ++y)
-        for (int x = 0; x < bench::Size; ++x) {
+    return bench::image(
+        [](std::int32_t x, std::int32_t y) {
             const int letterX = x % 64, letterY = y % 64, shape = (x / 64 * 5 + y / 64 * 3) % 4;
             const bool inside = letterX >= 10 && letterX < 50 && letterY >= 8 && letterY < 56;
-            pixels.push_back(inside && (letterX < 19 || (shape % 2 != 0 && letterX >= 41) ||
-                                        (shape > 1 && letterY < 17) || std::abs(letterY - 31) < 5));
-        }
-    CoreBufPut2d(result, pixels.data());
-    return result;
+            return inside && (letterX < 19 || (shape % 2 != 0 && letterX >= 41) || (shape > 1 && letterY < 17) ||
+                              std::abs(letterY - 31) < 5);
+        },
+        CORE_ONE_BIT);
 }
 
 CoreIdentifier randomTable()
@@ -61,13 +58,9 @@ bool median(const char *name, double limit, std::uint32_t element, CoreIdentifie
 // An element whose entries are these, over and over.
 CoreIdentifier element(std::int32_t size, const std::vector<std::int32_t> &values)
 {
-    const CoreIdentifier result =
-        CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, CORE_SIGNED_32, CORE_STRUCTURING_ELEMENT);
-    std::vector<std::int32_t> entries;
-    for (std::size_t k = 0; k < static_cast<std::size_t>(size * size); ++k)
-        entries.push_back(values[k % values.size()]);
-    CoreBufPut2d(result, entries.data());
-    return result;
+    return bench::image<std::int32_t>(
+        [&](std::int32_t x, std::int32_t y) { return values[static_cast<std::size_t>(y * size + x) % values.size()]; },
+        CORE_SIGNED_32, CORE_STRUCTURING_ELEMENT, size);
 }
 
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),

@@ -5,21 +5,9 @@
 
 namespace {
 
-template <class Pixel>
-CoreIdentifier image(Pixel pixelAt)
-{
-    const CoreIdentifier result = bench::randomImage();
-    std::vector<std::uint8_t> pixels;
-    for (std::int32_t y = 0; y < bench::Size; ++y)
-        for (std::int32_t x = 0; x < bench::Size; ++x)
-            pixels.push_back(static_cast<std::uint8_t>(pixelAt(x, y)));
-    CoreBufPut2d(result, pixels.data());
-    return result;
-}
-
 double waves(std::int32_t x, std::int32_t y) { return std::sin(x * 0.03) * std::sin(y * 0.02); }
 
-const CoreIdentifier blobs = image([](std::int32_t x, std::int32_t y) { return waves(x, y) > 0.1; });
+const CoreIdentifier blobs = bench::image([](std::int32_t x, std::int32_t y) { return waves(x, y) > 0.1; });
 const CoreIdentifier bytes = bench::randomImage(), words = bench::randomImage(CORE_UNSIGNED_16),
                      floats = bench::randomImage(CORE_FLOAT_32);
 
@@ -33,8 +21,8 @@ CoreIdentifier makeHills()
 const CoreIdentifier hills = makeHills();
 
 std::mt19937 noise(3);
-const CoreIdentifier noisyBlobs =
-    image([](std::int32_t x, std::int32_t y) { return 100 + 60 * waves(x, y) + static_cast<double>(noise() % 16); });
+const CoreIdentifier noisyBlobs = bench::image(
+    [](std::int32_t x, std::int32_t y) { return 100 + 60 * waves(x, y) + static_cast<double>(noise() % 16); });
 const CoreIdentifier settings = PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, PIM_DEFAULT, nullptr);
 
 const bool registered[] = {

@@ -5,18 +5,6 @@
 
 namespace {
 
-template <class Formula>
-CoreIdentifier image(std::uint32_t type, Formula formula)
-{
-    const CoreIdentifier result = CoreBufAlloc2d(CORE_HOST_SYSTEM, bench::Size, bench::Size, type, CORE_IMAGE);
-    std::vector<std::uint8_t> pixels;
-    for (int y = 0; y < bench::Size; ++y)
-        for (int x = 0; x < bench::Size; ++x)
-            pixels.push_back(static_cast<std::uint8_t>(formula(x, y)));
-    CoreBufPut2d(result, pixels.data());
-    return result;
-}
-
 // Letters on a grid of 64 x 64 pixels: an E, an O and an X with strokes of 8 to 10 pixels.
 int text(int x, int y)
 {
@@ -42,14 +30,14 @@ int noisyBlobs(int x, int y)
 
 bool thinning(const char *name, std::uint32_t type, std::uint32_t mode, double limit)
 {
-    const CoreIdentifier source = image(type, text), result = image(type, text);
+    const CoreIdentifier source = bench::image(text, type), result = bench::image(text, type);
     return bench::inCopies(name, limit, [=] { PimThin(source, result, PIM_UNTIL_STABLE, mode); });
 }
 
 bool areaOpening(const char *name, CoreIdentifier source, double limit)
 {
     const auto type = static_cast<std::uint32_t>(CoreBufInquire(source, CORE_PIXEL_TYPE));
-    const CoreIdentifier result = image(type, text);
+    const CoreIdentifier result = bench::image(text, type);
     return bench::inCopies(name, limit,
                            [=] { PimMorphic(source, result, PIM_SQUARE_3, PIM_MORPHIC_AREA_OPEN, 100, PIM_GREY); });
 }
@@ -57,10 +45,10 @@ bool areaOpening(const char *name, CoreIdentifier source, double limit)
 const bool registered[] = {
     thinning("thinning of text by masks", CORE_UNSIGNED_8, PIM_GREY, 310),
     thinning("thinning of text by tables", CORE_ONE_BIT, PIM_BINARY, 230),
-    areaOpening("area opening of blobs", image(CORE_UNSIGNED_8, greyBlobs), 2400),
-    areaOpening("area opening of blobs under noise", image(CORE_UNSIGNED_8, noisyBlobs), 4300),
-    areaOpening("area opening of blobs, 1 bit", image(CORE_ONE_BIT, [](int x, int y) { return blobs(x, y) > 0.1; }),
-                215),
+    areaOpening("area opening of blobs", bench::image(greyBlobs), 2400),
+    areaOpening("area opening of blobs under noise", bench::image(noisyBlobs), 4300),
+    areaOpening("area opening of blobs, 1 bit",
+                bench::image([](int x, int y) { return blobs(x, y) > 0.1; }, CORE_ONE_BIT), 215),
 };
 
 } // namespace

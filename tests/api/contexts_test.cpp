@@ -1,5 +1,6 @@
 // Processing contexts and their settings.
 #include "support/error.h"
+#include "support/result.h"
 
 #include <pelxim/pelxim.h>
 
@@ -7,17 +8,7 @@
 
 namespace {
 
-class Context {
-public:
-    explicit Context(std::uint32_t kind) : identifier_(PimAlloc(CORE_HOST_SYSTEM, kind, PIM_DEFAULT, nullptr)) {}
-    ~Context() { PimFree(identifier_); }
-    Context(const Context &) = delete;
-    Context &operator=(const Context &) = delete;
-    operator CoreIdentifier() const { return identifier_; }
-
-private:
-    CoreIdentifier identifier_;
-};
+using test::Context;
 
 struct Step {
     std::uint32_t setting;

@@ -4,6 +4,7 @@
 #include "layers/record_server.h"
 #include "support/error.h"
 #include "support/operation_check.h"
+#include "support/result.h"
 
 #include <pelxim/pelxim.h>
 
@@ -83,21 +84,11 @@ TEST(Flip, SaysWhatIsWrong)
 
 // --- Deinterlacing ---
 
-class Deinterlacer {
-public:
+struct Deinterlacer : test::Context {
     explicit Deinterlacer(std::initializer_list<std::pair<std::uint32_t, double>> settings)
-        : identifier_(PimAlloc(CORE_HOST_SYSTEM, PIM_DEINTERLACE_CONTEXT, PIM_DEFAULT, nullptr))
+        : Context(PIM_DEINTERLACE_CONTEXT, settings)
     {
-        for (const auto &[setting, value] : settings)
-            PimControl(identifier_, setting, value);
     }
-    ~Deinterlacer() { PimFree(identifier_); }
-    Deinterlacer(const Deinterlacer &) = delete;
-    Deinterlacer &operator=(const Deinterlacer &) = delete;
-    operator CoreIdentifier() const { return identifier_; }
-
-private:
-    CoreIdentifier identifier_;
 };
 
 using Images = std::vector<std::unique_ptr<Image>>;

@@ -4,6 +4,7 @@
 #include "layers/record_server.h"
 #include "support/error.h"
 #include "support/image.h"
+#include "support/result.h"
 
 #include <pelxim/pelxim.h>
 
@@ -143,9 +144,7 @@ struct Work {
 };
 class EverySegmentation : public testing::Test {
 protected:
-    ~EverySegmentation() override { PimFree(settings); }
-
-    const CoreIdentifier settings = PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, PIM_DEFAULT, nullptr);
+    const test::Context settings{PIM_THRESHOLD_CONTEXT};
     const Work all[6] = {
         {[](auto from, auto to) { PimDistance(from, to, PIM_CHESSBOARD); }, 8, 3},
         {[this](auto from, auto to) { PimThreshold(settings, from, to, 0, PIM_DEFAULT); }, 8, 3},

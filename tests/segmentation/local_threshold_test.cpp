@@ -1,6 +1,7 @@
 // PimThreshold against windows that grow around each pixel alone.
 #include "support/error.h"
 #include "support/image.h"
+#include "support/result.h"
 
 #include <pelxim/pelxim.h>
 
@@ -14,16 +15,8 @@ using test::Image;
 using test::Picture;
 using test::Value;
 
-class Settings {
-public:
-    Settings() : identifier_(PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, PIM_DEFAULT, nullptr)) {}
-    ~Settings() { PimFree(identifier_); }
-    Settings(const Settings &) = delete;
-    Settings &operator=(const Settings &) = delete;
-    operator CoreIdentifier() const { return identifier_; }
-
-private:
-    CoreIdentifier identifier_;
+struct Settings : test::Context {
+    Settings() : Context(PIM_THRESHOLD_CONTEXT) {}
 };
 
 struct Method {
