@@ -28,8 +28,9 @@ constexpr std::array<T, 2 * SecondHalf> arctangents(double turn)
     }
     return table;
 }
-constexpr auto ArctanTable8 = arctangents<std::uint8_t>(255);
-constexpr auto ArctanTable16 = arctangents<std::uint16_t>(65536);
+// const, as not every compiler knows arctangents beforehand.
+const auto ArctanTable8 = arctangents<std::uint8_t>(255);
+const auto ArctanTable16 = arctangents<std::uint16_t>(65536);
 
 constexpr auto ReciprocalTable16 = [] {
     std::array<std::uint32_t, 256> table{};

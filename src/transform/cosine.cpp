@@ -36,8 +36,8 @@ constexpr Table forwardFactors{{{4096, 2953, 3135, 3483, 4096, 5213, 7568, 14847
                                 {7568, 5457, 5793, 6437, 7568, 9633, 13984, 27437},
                                 {14847, 10703, 11363, 12626, 14847, 18893, 27487, 53817}}};
 
-// 16384 a(u) a(v), where a(0) = 1 and a(k) = sqrt(2) cos(k pi / 16).
-constexpr Table inverseFactors = [] {
+// 16384 a(u) a(v), where a(0) = 1 and a(k) = sqrt(2) cos(k pi / 16). Not every compiler knows cosines beforehand.
+const Table inverseFactors = [] {
     const auto a = [](int k) { return k == 0 ? 1 : std::numbers::sqrt2 * __builtin_cos(k * std::numbers::pi / 16); };
     Table result{};
     for (int u = 0; u < Block; ++u)
