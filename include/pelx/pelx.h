@@ -71,8 +71,8 @@ void CoreBufClear(CoreIdentifier buffer, double value);
 /* Copies the common area of two buffers. Values are rounded and clamped to the destination's type. */
 void CoreBufCopy(CoreIdentifier source, CoreIdentifier destination);
 
-/* Pixels in and out: `pixels` holds sizeX x sizeY values for each band, row after row without gaps, in the buffer's
- * own type (a 1-bit buffer takes and gives one byte for each pixel, 0 or 1). */
+/* Pixels in and out: `pixels` holds one band after the other, each row after row without gaps, in the buffer's own type
+ * (a 1-bit buffer takes and gives one byte for each pixel, 0 or 1). */
 void CoreBufPut2d(CoreIdentifier buffer, const void *pixels);
 void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 

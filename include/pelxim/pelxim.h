@@ -2,9 +2,9 @@
  *
  * Images are made and freed with <pelx/pelx.h>. Unless it says otherwise, an operation reads its sources and writes its
  * destination over their common area, band by band, and any pixel types may meet in one call. (Scaling, rotation and
- * warps fill the whole destination, floods and frames take 8 and 16 bits.) An image may be source and destination at
- * once. An operation that can't run leaves its destination as it was and an error for CoreGetError; only where memory
- * runs out on the way may a part of it be done.
+ * warps write wherever in the destination pixels arrive, floods and frames take 8 and 16 bits.) An image may be source
+ * and destination at once. An operation that can't run leaves its destination as it was and an error for CoreGetError;
+ * only where memory runs out on the way may a part of it be done.
  */
 #ifndef PELXIM_PELXIM_H
 #define PELXIM_PELXIM_H
@@ -19,7 +19,7 @@ extern "C" {
  * with the message that the first one sends. Applications don't call the second. */
 struct CallObject;
 
-#define PIM_DEFAULT 0x10000000u /* in place of a word that an operation lets choose: its usual value */
+#define PIM_DEFAULT 0x10000000u /* stands for the usual word, where an operation names one */
 
 /* --- Arithmetic: destination = a (operation) b --------------------------------------------------------------------
  *
@@ -89,10 +89,11 @@ void PimArithUnpack(struct CallObject *call);
 
 /* --- Arithmetic with several operands ------------------------------------------------------------------------------
  *
- * Each operation ends with a division by a power of two: 0.25, 0.5, 1, 2, 4, ... It gives the exact value, rounded to
- * an integer unless an image is float; add PIM_SATURATE to clamp results that the destination can't hold instead of
- * wrapping them around. Integer images cut the fractions off the other constants: 2.7 acts as 2. No image may be 1-bit,
- * and the sources must be all signed or all unsigned, unless one of them is float.
+ * Each operation ends with a division by a power of two: 0.25, 0.5, 1, 2, 4, ... It gives the exact value, but without
+ * its fraction unless an image is float: 3 / 4 gives 0, and -3 / 2 gives -2 or, for some 32-bit formulas, -1. Add
+ * PIM_SATURATE to clamp results that the destination can't hold instead of wrapping them around. Integer images cut the
+ * fractions off the other constants, too: 2.7 acts as 2. No image may be 1-bit, and the sources must be all signed or
+ * all unsigned, unless one of them is float.
  */
 #define PIM_DIFFERENCE_TIMES 0x0u /* (image1 - image2) x image3 / constant4 */
 #define PIM_BLEND 0x1u            /* image3 + (image1 - image3) / constant2 */
@@ -128,12 +129,13 @@ void PimClipUnpack(struct CallObject *call);
 
 /* Makes an image of two values: all ones (255, 65535, -1; 1.0 in a float image, 1 in a 1-bit one) where a pixel meets
  * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
- * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold,
- * which separates the dark pixels from the bright ones. Where source and destination have three bands, each has a
- * threshold of its own; else that of the first serves all.
+ * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold: the
+ * valley between the two peaks of the histogram. Without two peaks it means nothing: an empty scene can be all bright.
+ * Where source and destination have three bands, each has a threshold of its own; else that of the first serves all.
  *
  * Returns the low limit as the caller gave it; without a destination (0) the one that would be used, rounded: so
- * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. */
+ * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. From 2^31 on it comes as a
+ * negative number. */
 int32_t PimBinarize(CoreIdentifier source, CoreIdentifier destination, int32_t condition, double low, double high);
 void PimBinarizeUnpack(struct CallObject *call);
 
@@ -165,13 +167,13 @@ void PimResizeUnpack(struct CallObject *call);
 
 /* --- Colour --------------------------------------------------------------------------------------------------------
  *
- * Results are rounded and clamped to the destination's range (CORE_LOWEST and CORE_HIGHEST in <pelx/pelx.h>), and the
- * source's range tells what stands for full brightness.
+ * Results are rounded and clamped to the destination's range (CORE_LOWEST and CORE_HIGHEST in <pelx/pelx.h>).
  */
 
 /* Hue, saturation and lightness are fractions of the highest value that a pixel may have, in float images numbers from
- * 0 to 1. The hue goes round the circle from red over green and blue back to red, in steps of a turn / (highest value +
- * 1) (1/256 in an 8-bit image). Grey has the hue 0 and the saturation 0. */
+ * 0 to 1; for colours, the source's range tells what full brightness is. The hue goes round the circle from red over
+ * green and blue back to red, in steps of a turn / (highest value + 1) (1/256 in an 8-bit image). Grey has the hue 0
+ * and the saturation 0. */
 #define PIM_RGB_TO_HSL 1u
 #define PIM_RGB_TO_HSL_APART 0x1001u /* the same, but an error where source and destination are the same image */
 #define PIM_HSL_TO_RGB 3u
@@ -252,8 +254,8 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 
 /* --- Convolution: every pixel becomes a weighted sum of those around it ------------------------------------------- */
 
-/* Predefined filters of 3 x 3 pixels. The nearest pixel of the source stands for those beyond it. Results are clamped
- * to the destination's type; sums of 32-bit integers wrap around. */
+/* Predefined filters of 3 x 3 pixels. Around a view lie the pixels of its parent; the nearest pixel stands for those
+ * beyond the outermost image. Results are clamped to the destination's type; sums of 32-bit integers wrap around. */
 #define PIM_SMOOTH 0x80100000u          /* weights 1 2 1, 2 4 2, 1 2 1, divided by 16 */
 #define PIM_LAPLACIAN_4 0x80100001u     /* 4 times the pixel minus its 4 neighbours */
 #define PIM_LAPLACIAN_8 0x80100002u     /* 8 times the pixel minus its 8 neighbours */
@@ -271,7 +273,7 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 
 /* Recursive filters smooth an image, or compute derivatives of the smoothed image, at any smoothness in the same time.
  * Their words are the sum of a family, a smoothness and an operation: PIM_SECOND_ORDER + PIM_SMOOTHNESS(70) + PIM_DX.
- * Images have at least 3 x 3 pixels; nothing beyond them is read.
+ * Images have at least 3 x 3 pixels; nothing beyond them is read. One NaN or infinite pixel spoils the whole result.
  *
  * Results fill the range of the destination's type, as those of an 8-bit image fill 8 bits: so smooth 8-bit images into
  * 8-bit ones. Wider sources count with the highest 8 bits that they use. A 16-bit image of 1000 everywhere is 64000
@@ -282,10 +284,14 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
  * negative pixels, it comes to the middle of the range, in a float image to 32768; between signed integer images it
  * always does.
  */
-#define PIM_FIRST_ORDER 0x90100000u  /* weights fall exponentially from the pixel on: faster, exact on flat areas */
+/* Weights fall exponentially from the pixel on: faster, exact on flat areas. Pixels at the left and the upper border
+ * weigh more than those at the other two: at smoothness 50 a line of 200 keeps 133 there and 100 here. */
+#define PIM_FIRST_ORDER 0x90100000u
 #define PIM_SECOND_ORDER 0xA0100000u /* weights are rounder, much like a Gaussian's: better derivatives */
 
-#define PIM_SMOOTHNESS(n) ((uint32_t)(n) << 8) /* 0 (hardly any) to 100 */
+/* 0 (hardly any) to 100. At 50, 90 and 100 a point spreads with a standard deviation of 2.0, 7.1 and 13.4 pixels, by a
+ * filter of the second order 1.4, 5.0 and 9.5. */
+#define PIM_SMOOTHNESS(n) ((uint32_t)(n) << 8)
 
 #define PIM_SMOOTHED 0x00u
 #define PIM_MINUS_LAPLACIAN 0x01u /* the sum of PIM_DXX and PIM_DYY, with the opposite sign */
@@ -307,7 +313,7 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 /* Applies one of these filters, or a kernel: a buffer of the kind CORE_KERNEL with coefficients of any pixel type,
  * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border.
  * Quotients are rounded toward zero, those by a power of two down, unless a 32-bit image or kernel takes part. With a
- * float image or kernel, results have single precision. */
+ * float image or kernel, results have single precision; integer destinations cut their fractions off. */
 void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel);
 void PimConvolveUnpack(struct CallObject *call);
 
@@ -425,8 +431,8 @@ void PimRankUnpack(struct CallObject *call);
  * With PIM_BINARY, and from a 1-bit source in any mode, an entry asks for a pixel that is 0 or one that isn't. Where
  * all entries get what they ask for, thickening sets a pixel and thinning clears it. Dilation sets one where any entry
  * does, erosion clears it where any doesn't. Pixels left and right of the image, or of a view, take no part then, and
- * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is
- * PIM_GREY. */
+ * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is PIM_GREY:
+ * with that, thinning only copies where an element has no 0 entries, and thickening where it has no others. */
 void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
                 uint32_t mode);
 void PimMorphicUnpack(struct CallObject *call);
@@ -440,13 +446,14 @@ void PimConnectMapUnpack(struct CallObject *call);
 /* --- Frequency transforms ------------------------------------------------------------------------------------------
  *
  * A spectrum tells how strong each frequency is: element (u, v) is that one with u periods along the rows and v along
- * the columns. It is complex: one image holds the real parts, a second one the imaginary parts.
+ * the columns. It is complex: one image holds the real parts, a second one the imaginary parts. These and the phases
+ * have the opposite sign of what most libraries give, since the way forward uses e^(+2 pi i ...).
  *
  * Spectra are float images, or signed 32-bit ones that hold 512 times the value for images of up to 8 bits, 128 times
  * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 64 x 64 pixels comes back as it was, one of 256 x
  * 256 within one level, larger ones lose more. Spectra of 32-bit images keep no fraction. Through a float spectrum 8-
  * and 16-bit images of any size come back.
- * PIM_DCT brings 8-bit images back through both, 16-bit ones through an integer spectrum within 0.1 % of their range.
+ * PIM_DCT brings 8-bit images back through both, 16-bit ones through an integer spectrum within 0.15 % of their range.
  * It also takes a signed 16-bit image into another one, which holds 8 times the value: pixels up to 511 fit.
  */
 
@@ -465,7 +472,8 @@ void PimConnectMapUnpack(struct CallObject *call);
  * times as large. */
 #define PIM_NORMALIZED 0x2u
 
-/* These may be added to the Fourier transform: */
+/* These may be added to the Fourier transform. PIM_CENTRED changes a single row or column only beside PIM_ALONG_ROWS or
+ * PIM_ALONG_COLUMNS. With PIM_MAGNITUDE or PIM_PHASE the spectrum is float, and so is the result of the way back. */
 #define PIM_ALONG_ROWS 0x10u     /* each row for itself */
 #define PIM_ALONG_COLUMNS 0x20u  /* each column for itself */
 #define PIM_CENTRED 0x80u        /* frequency (0, 0) lies at (width / 2 - 1, height / 2 - 1) of the spectrum */
@@ -568,9 +576,9 @@ void PimDistance(CoreIdentifier source, CoreIdentifier destination, int32_t metr
 void PimDistanceUnpack(struct CallObject *call);
 
 /* Numbers the connected groups of pixels that aren't 0 from 1, row by row, and gives every pixel of the destination the
- * number of the nearest group. The method is the metric: PIM_CHESSBOARD, the default, or PIM_CHAMFER, which counts up
- * to 255 in 8-bit images and then from 1 again. An image without groups is one zone. With more than 65531 groups for a
- * destination of up to 16 bits the error is (34, 9). */
+ * number of the nearest group. The method is the metric: PIM_CHESSBOARD, the default, or PIM_CHAMFER. An image without
+ * groups is one zone. PIM_CHAMFER counts from 1 again after 255 in 8-bit images, after 65535 in all others. With
+ * PIM_CHESSBOARD and more than 65531 groups for a destination of up to 16 bits the error is (34, 9). */
 void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method);
 void PimZoneOfInfluenceUnpack(struct CallObject *call);
 
@@ -594,19 +602,20 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
 #define PIM_WATERSHED_FLOOD_8 0x8000u /* by levels: basins spread to the side and to corners */
 #define PIM_WATERSHED_FLOOD_4 0x4000u /* to the side only */
 
-/* These may be added, too, the last two by levels only. */
+/* These may be added, too, the last two by levels only. A marker with labels holds 0 where there is none; 255 is a
+ * wall, in 16-bit destinations 65535. (Basins beside those labels count from 1, too: no line runs between one and a
+ * marker with the same number.) */
 #define PIM_WATERSHED_SKIP_LAST 0x100u   /* the level that comes last isn't flooded: the background of a distance map */
 #define PIM_WATERSHED_FILL_SOURCE 0x200u /* writes into the source, too: basins filled up to where they overflow */
-#define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels; 255 is a wall, in 16-bit destinations 65535 */
-/* (Basins beside those labels count from 1, too: no line runs between one and a marker with the same number.) */
+#define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels, not the places of basins */
 
 /* Floods an image level by level and divides it into the basins that fill. `marker` may be 0. If it isn't, each
  * connected region where it is 0 becomes a basin. So does each minimum (or maximum) of the source that is at least
  * `variation` levels deep; shallower ones join their neighbours. PIM_DEFAULT stands for a variation of 1, and with 0
  * only the marker makes basins.
  *
- * Images have 8 or 16 bits. Where there are more basins than labels, these repeat; lines run between all of them.
- * Pixels in no basin are 0 among labels, all ones by immersion. */
+ * Images have 8 or 16 bits. Where there are more basins than labels, these repeat; lines run between the first 65280
+ * basins, and later ones can touch without any. Pixels in no basin are 0 among labels, all ones by immersion. */
 void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier destination, int32_t variation,
                   uint32_t control);
 void PimWatershedUnpack(struct CallObject *call);
@@ -658,8 +667,9 @@ void PimAllocResultUnpack(struct CallObject *call);
 #define PIM_AS_FLOAT 0x80000u
 #define PIM_AS_DOUBLE 0x100000u
 
-/* Reads all values of that sort into an array. With a null array the read is put off: the next PimGetResult with an
- * array reads what was put off before, in that order and without gaps, and then its own values. */
+/* Reads all values of that sort into an array. A statistic that wasn't measured is 0. With a null array the read is put
+ * off: the next PimGetResult with an array reads what was put off before, in that order and without gaps, and then its
+ * own values. */
 void PimGetResult(CoreIdentifier result, uint32_t what, void *values);
 void PimGetResultUnpack(struct CallObject *call);
 
@@ -686,7 +696,7 @@ void PimFreeUnpack(struct CallObject *call);
 
 /* --- Measurement: of images with one band --------------------------------------------------------------------------
  *
- * A 1-bit image counts as 0 and 1.
+ * A 1-bit image counts as 0 and 1. Images of 2^32 pixels and more are counted wrongly, and so are their means.
  */
 
 /* Counts the pixels of each value. Negative values count as the unsigned numbers with the same bits (-1 of an 8-bit
@@ -720,7 +730,8 @@ void PimStatUnpack(struct CallObject *call);
 #define PIM_COLUMNS 0.0
 #define PIM_ROWS 90.0
 
-/* One sum for each column or each row; further entries become 0. Sums above 4294967295 wrap around. */
+/* One sum for each column or each row; further entries become 0. Sums above 4294967295 wrap around, those of signed
+ * integer images in results of floats already beyond 2^31. */
 void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle);
 void PimProjectUnpack(struct CallObject *call);
 
@@ -748,7 +759,8 @@ void PimFindExtremeUnpack(struct CallObject *call);
 /* Where PimLocatePeak1d looks for peaks: in every row, or in every column. */
 #define PIM_SCAN_ROWS 0x10u
 #define PIM_SCAN_COLUMNS 0x20u
-/* May be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7. */
+/* May be added: positions in 1/2, 1/4, ... 1/128 pixels, for n up to 7. Those that don't fit into their image wrap
+ * around: in 16 bits with n = 7 from 512 on. */
 #define PIM_FRACTION_BITS(n) (0x4000u | (n))
 
 /* Finds the peak of each line: the `width` neighbouring pixels with the largest sum. Their centre of gravity goes into
@@ -796,13 +808,15 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_OUTPUT_MOTION (-9997)       /* an image of where something moved */
 #define PIM_DEINTERLACE_FIRST_SOURCE 9u /* the source frame of the first result, counted from 0, the default */
 
-/* Settings of a threshold context: a pixel is compared with the range of grey levels around it. */
+/* Settings of a threshold context: a pixel is compared with the range of grey levels in a window around it. So many
+ * percent of that range, half of them at each end, are clearly dark or bright. At first the window reaches one pixel
+ * farther from its centre than the start size, at most as far as the largest size. */
 #define PIM_THRESHOLD_MODE 0x21u       /* 1, the default; 2 closes all settings but the last two */
 #define PIM_THRESHOLD_MIN_CONTRAST 10u /* the window grows until its range is that large; 20 is the default */
-#define PIM_THRESHOLD_START_SIZE 11u   /* the window reaches so far from its centre at first; 1 is the default */
-#define PIM_THRESHOLD_MAX_SIZE 12u     /* and so far at most; 7 is the default. Set the start size before. */
-#define PIM_THRESHOLD_PERCENT 13u /* how far from both ends of half the range pixels are clear; 33 is the default */
-#define PIM_THRESHOLD_STEPS 14u   /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it isn't below */
+#define PIM_THRESHOLD_START_SIZE 11u   /* 1 is the default */
+#define PIM_THRESHOLD_MAX_SIZE 12u     /* 7 is the default; it is refused until the start size is set */
+#define PIM_THRESHOLD_PERCENT 13u      /* 33 is the default */
+#define PIM_THRESHOLD_STEPS 14u /* 1 writes the threshold of each pixel, 2 the difference, 3 whether it isn't below */
 #define PIM_THRESHOLD_SECOND_MODE 0x80000u /* a number above 0, for mode 2 only; 3 is the default */
 
 /* --- Focus search: the lens position at which a live image is sharpest ---------------------------------------------
