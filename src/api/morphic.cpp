@@ -17,7 +17,10 @@ constexpr Failure NeedsBuffer{35, 3, "this operation needs a structuring element
 constexpr Failure NeedsWord{35, 3, "area filters take PIM_SQUARE_3 or PIM_CROSS_3"};
 constexpr Failure BadCentre{6, 1, "the centre of the element lies outside it"};
 
-constexpr bool isPredefined(std::uint32_t element) { return element == PIM_SQUARE_3 || element == PIM_CROSS_3; }
+constexpr bool isPredefined(std::uint32_t element)
+{
+    return element == PIM_SQUARE_3 || element == PIM_CROSS_3 || element == PIM_SQUARE_5;
+}
 constexpr bool isAreaFilter(std::int32_t operation)
 {
     return operation == PIM_MORPHIC_AREA_OPEN || operation == PIM_MORPHIC_AREA_CLOSE;
@@ -50,8 +53,10 @@ void PimMorphicUnpack(CallObject *call)
             throw isAreaFilter(operation) ? BadArea : BadCount;
         if ((served.word(5) & (PIM_GREY | PIM_BINARY)) == 0)
             throw BadMode;
-        if (isPredefined(served.word(2)) != isAreaFilter(operation))
-            throw isAreaFilter(operation) ? NeedsWord : NeedsBuffer;
+        if (isAreaFilter(operation) && (!isPredefined(served.word(2)) || served.word(2) == PIM_SQUARE_5))
+            throw NeedsWord;
+        if (!isAreaFilter(operation) && isPredefined(served.word(2)))
+            throw NeedsBuffer;
     }
     BufferObject &source = served.buffer(0), &destination = served.buffer(1);
     if (isAreaFilter(operation)) {

@@ -12,7 +12,8 @@ using namespace pelx;
 
 namespace {
 
-constexpr Failure BadSize{CORE_ERROR_ARGUMENT, 1, "a buffer has at least one pixel in each direction and one band"};
+constexpr Failure BadSize{CORE_ERROR_ARGUMENT, 1,
+                          "a buffer has at least one band, and from 1 to 536870912 pixels in each direction"};
 constexpr Failure BadPixelType{CORE_ERROR_ARGUMENT, 2, "there is no such pixel type"};
 constexpr Failure BadKind{CORE_ERROR_ARGUMENT, 3, "there is no such kind of buffer"};
 constexpr Failure BadRectangle{CORE_ERROR_ARGUMENT, 4, "the rectangle of a view lies inside its parent"};
@@ -121,7 +122,7 @@ CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t s
         SystemObject *const owner = systemFromId(system);
         if (owner == nullptr)
             throw BadSystem;
-        if (bands < 1 || sizeX < 1 || sizeY < 1)
+        if (bands < 1 || std::min(sizeX, sizeY) < 1 || std::max(sizeX, sizeY) > LargestSide)
             throw BadSize;
         const auto type = pixelTypeFromWord(pixelType);
         if (!type)

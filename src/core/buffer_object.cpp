@@ -113,9 +113,6 @@ HostBuffer layOut(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, 
     return piece;
 }
 
-// So an integer holds an image, a kernel as wide, and what lies around both.
-constexpr std::int32_t LargestSide = 1 << 29;
-
 std::size_t bytesOf(const HostBuffer &piece)
 {
     return static_cast<std::size_t>(piece.pitchBytes) * static_cast<std::size_t>(piece.sizeY);

@@ -9,6 +9,9 @@
 
 namespace pelx {
 
+// Of a buffer, in pixels: so an integer holds an image, a kernel as wide, and what lies around both.
+constexpr std::int32_t LargestSide = 1 << 29;
+
 // What new memory holds. To clear a large image takes longer than to compute a small part of it.
 enum class Contents : std::uint8_t { Zeros, Anything };
 

@@ -117,8 +117,8 @@ void iterate(const HostBuffer &destination, const HostBuffer &source, std::int32
 {
     const HostBuffer rows =
         source.grown({0, std::min(iterations, source.around.top), 0, std::min(iterations, source.around.bottom)});
-    iterations =
-        std::min(iterations, std::max(rows.sizeX, rows.sizeY) - 1); // then every pixel has seen the whole image
+    // By then every pixel has seen the whole image.
+    iterations = std::min(iterations, std::max(rows.sizeX, rows.sizeY) - 1);
     if (iterations <= 0)
         return copyPixels(destination, source);
     if (isBinary(source.type))

@@ -330,8 +330,10 @@ TEST(AreaFilters, NeedTheBlobModuleForOneBitImages)
     filter(image, 5); // an image is no element
     test::expectError(4, 3);
     const Image element(CORE_SIGNED_32, 3, 3, Pixels(9, 0), CORE_STRUCTURING_ELEMENT);
-    filter(element, 5);
-    test::expectError(35, 3);
+    for (const CoreIdentifier other : {CoreIdentifier{element}, PIM_SQUARE_5}) {
+        filter(other, 5);
+        test::expectError(35, 3);
+    }
 }
 
 } // namespace

@@ -402,6 +402,7 @@ TEST(Morphic, RefusesWrongArguments)
     expect(41, 5, *element, PIM_MORPHIC_THIN, -1, PIM_GREY);
     expect(41, 6, *element, PIM_MORPHIC_THIN, 1, 0x100);
     expect(35, 3, PIM_SQUARE_3, PIM_MORPHIC_THIN, 1, PIM_GREY);
+    expect(35, 3, PIM_SQUARE_5, PIM_MORPHIC_THIN, 1, PIM_GREY);
     expect(6, 1, *outside, PIM_MORPHIC_THIN, 1, PIM_GREY);
 }
 
