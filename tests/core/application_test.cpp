@@ -35,7 +35,8 @@ TEST(Buffers, RefuseWhatCantBe)
     fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 5, 5, CORE_UNSIGNED_8, CORE_IMAGE | CORE_KERNEL), CORE_ERROR_ARGUMENT, 3);
     fails(CoreBufAlloc2d(12, 5, 5, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_IDENTIFIER, 1);
     fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, (1 << 29) + 1, 1, CORE_ONE_BIT, CORE_IMAGE), CORE_ERROR_ARGUMENT, 1);
-    fails(CoreBufAlloc2d(CORE_HOST_SYSTEM, 1 << 29, 2000, CORE_UNSIGNED_8, CORE_IMAGE), CORE_ERROR_MEMORY, 1);
+    // More bytes than there are addresses.
+    fails(CoreBufAllocColor(CORE_HOST_SYSTEM, 8, 1 << 29, 1 << 29, CORE_FLOAT_32, CORE_IMAGE), CORE_ERROR_MEMORY, 1);
     fails(CoreBufChild2d(image, 5, 0, 6, 5), CORE_ERROR_ARGUMENT, 4);
     fails(CoreBufChild2d(image, INT32_MAX, 0, 1, 1), CORE_ERROR_ARGUMENT, 4);
     fails(CoreBufChildColor2d(image, 1, 0, 0, 1, 1), CORE_ERROR_ARGUMENT, 5);
