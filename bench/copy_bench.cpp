@@ -19,7 +19,7 @@ bool logic()
 }
 
 const bool registered[] = {
-    copying("float into 8 bits, rounded", CORE_FLOAT_32, CORE_UNSIGNED_8, 14),
+    copying("float into 8 bits, rounded", CORE_FLOAT_32, CORE_UNSIGNED_8, 7.5),
     copying("8 bits into a 1-bit image", CORE_UNSIGNED_8, CORE_ONE_BIT, 2.5),
     copying("a 1-bit image into 8 bits", CORE_ONE_BIT, CORE_UNSIGNED_8, 4),
     logic(),

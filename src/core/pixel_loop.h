@@ -63,17 +63,26 @@ constexpr T toPixel(Result result)
         // No vector instruction rounds and narrows. But beside a number with no bits left for fractions the sum is
         // rounded, and its low bits are the integer. Single precision can't hold the limits of 32-bit integers.
         using Number = std::conditional_t<sizeof(T) == 4, double, Result>;
-        using Bits = std::conditional_t<sizeof(Number) == 8, std::uint64_t, std::uint32_t>;
-        constexpr auto wholeNumbers = static_cast<Number>(Bits{3} << (std::numeric_limits<Number>::digits - 2));
-        constexpr Number lowest = Limits::lowest(), highest = Limits::max();
+        constexpr auto wholeNumbers =
+            static_cast<Number>(std::uint64_t{3} << (std::numeric_limits<Number>::digits - 2));
         const Number number = result;
-        // NaN becomes 0, the lowest number of unsigned types.
-        const Number clamped = std::is_unsigned_v<T> ? number > lowest ? number < highest ? number : highest : lowest
-                               : number > highest    ? highest
-                               : number < lowest     ? lowest
-                               : number == number    ? number
-                                                     : 0;
-        return static_cast<T>(std::bit_cast<Bits>(clamped + wholeNumbers));
+        if constexpr (sizeof(Number) == 4) {
+            // Larger sums have larger bits, too, so that these can be clamped. That takes half as long, but not for
+            // doubles: only AVX2 compares integers of 64 bits.
+            constexpr auto zero = std::bit_cast<std::int32_t>(wholeNumbers);
+            const auto sum = std::bit_cast<std::int32_t>((number == number ? number : 0) + wholeNumbers);
+            return static_cast<T>(std::clamp(sum, zero + Limits::lowest(), zero + Limits::max()));
+        } else {
+            constexpr Number lowest = Limits::lowest(), highest = Limits::max();
+            // NaN becomes 0, the lowest number of unsigned types.
+            const Number clamped = std::is_unsigned_v<T>
+                                       ? number > lowest ? number < highest ? number : highest : lowest
+                                   : number > highest ? highest
+                                   : number < lowest  ? lowest
+                                   : number == number ? number
+                                                      : 0;
+            return static_cast<T>(std::bit_cast<std::uint64_t>(clamped + wholeNumbers));
+        }
     } else if constexpr (std::is_floating_point_v<Result> && conversion == Conversion::Clamp) {
         // Written so that NaN passes both comparisons: a float pixel keeps it, an integer pixel becomes 0.
         using Limit = std::conditional_t<std::is_integral_v<T> && sizeof(T) == 4, double, Result>;

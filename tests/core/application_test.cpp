@@ -98,6 +98,18 @@ TEST(Buffers, CopyBetweenAllTypes)
     }
 }
 
+TEST(Buffers, TakeInfinityForTheLimitAndNoNumberFor0)
+{
+    const Image numbers(CORE_FLOAT_32, 3, 1, {-HUGE_VALL, std::nanl(""), HUGE_VALL});
+    for (const std::uint32_t type :
+         {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_SIGNED_16, CORE_UNSIGNED_32, CORE_SIGNED_32}) {
+        const Image copy(type, 3, 1);
+        CoreBufCopy(numbers, copy);
+        EXPECT_EQ(copy.pixels(), (Pixels{test::clampTo(type, -1e30L), 0, test::clampTo(type, 1e30L)}))
+            << test::nameOf(type);
+    }
+}
+
 TEST(Buffers, TellWhenPixelsCantBeHad)
 {
     pelx::test::failAllocations(0, 1);
