@@ -120,10 +120,10 @@ std::size_t bytesOf(const HostBuffer &piece)
 
 } // namespace
 
-WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type)
+WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type, Contents contents)
 {
     WorkPiece result{layOut(system, sizeX, sizeY, type), nullptr};
-    result.memory = allocatePixels(bytesOf(result.piece));
+    result.memory = allocatePixels(bytesOf(result.piece), contents);
     result.piece.address = result.memory.get();
     return result;
 }

@@ -23,7 +23,8 @@ struct WorkPiece {
     HostBuffer piece;
     std::shared_ptr<std::byte> memory;
 };
-WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type);
+WorkPiece makeWorkPiece(SystemObject &system, std::int32_t sizeX, std::int32_t sizeY, PixelType type,
+                        Contents contents = Contents::Zeros);
 
 // While it lives, memory of pixels that this thread gives back stays at hand for its next requests. So an operation
 // that needs the same memory for each of its pieces can't run out of it after the first one.

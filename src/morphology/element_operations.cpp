@@ -31,10 +31,11 @@ template <class Extreme, class T>
         return rowsOf<T>(
             lines.part(std::min(k * length, right), std::min(k * length, down), joined.sizeX, joined.sizeY));
     };
-    const auto join = [](T a, T b, T c, T d, T e) {
-        return Extreme::of(Extreme::of(Extreme::of(a, b), Extreme::of(c, d)), e);
-    };
-    forEachPixel<T>(joined, join, line(0), line(1), line(2), line(3), line(4));
+    const auto join = [](T a, T b, T c) { return Extreme::of(Extreme::of(a, b), c); };
+    if (2 * length >= std::max(right, down)) // further lines would be the third one again
+        return forEachPixel<T>(joined, join, line(0), line(1), line(2));
+    const auto joinFive = [=](T a, T b, T c, T d, T e) { return join(join(a, b, c), d, e); };
+    forEachPixel<T>(joined, joinFive, line(0), line(1), line(2), line(3), line(4));
 }
 
 // A rectangle of several entries: lines grow down its columns, then across its rows, to and fro between two blocks that
@@ -47,7 +48,7 @@ void foldRectangle(const HostBuffer &destination, const HostBuffer &corner, cons
     const std::int32_t height = element.sizeY <= 5 ? 4 : std::max(64, element.sizeY);
     const auto makeBlock = [&] {
         return makeWorkPiece(*destination.system, std::min(RunLength, destination.sizeX) + element.sizeX - 1,
-                             std::min(height, destination.sizeY) + element.sizeY - 1, corner.type);
+                             std::min(height, destination.sizeY) + element.sizeY - 1, corner.type, Contents::Anything);
     };
     const WorkPiece blocks[] = {makeBlock(), makeBlock()};
     std::size_t block = 0;
