@@ -18,8 +18,8 @@ bool scaling(const char *name, double limit, CoreIdentifier source, double scale
 }
 
 const bool registered[] = {
-    scaling("scaling to half size, average", 9.5, bytes, 0.5, PIM_AVERAGE),
-    scaling("scaling to half size, bilinear", 9.5, bytes, 0.5, PIM_BILINEAR),
+    scaling("scaling to half size, average", 4.1, bytes, 0.5, PIM_AVERAGE),
+    scaling("scaling to half size, bilinear", 4.1, bytes, 0.5, PIM_BILINEAR),
     scaling("scaling to quarter size, average", 4.6, bytes, 0.25, PIM_AVERAGE),
     scaling("scaling by 0.3, average", 13, bytes, 0.3, PIM_AVERAGE),
     scaling("scaling by 0.7, bilinear", 29, bytes, 0.7, PIM_BILINEAR),
@@ -29,10 +29,10 @@ const bool registered[] = {
     scaling("scaling to double size, nearest", 42, bytes, 2, PIM_NEAREST),
     scaling("scaling to double size, bilinear", 84, bytes, 2, PIM_BILINEAR),
     scaling("scaling to double size, bicubic", 189, bytes, 2, PIM_BICUBIC),
-    scaling("scaling 16 bits to half size, average", 19, words, 0.5, PIM_AVERAGE),
+    scaling("scaling 16 bits to half size, average", 7.7, words, 0.5, PIM_AVERAGE),
     scaling("scaling 16 bits to double size, bilinear", 163, words, 2, PIM_BILINEAR),
     scaling("scaling 16 bits to double size, bicubic", 204, words, 2, PIM_BICUBIC),
-    scaling("scaling floats to half size, average", 36, floats, 0.5, PIM_AVERAGE),
+    scaling("scaling floats to half size, average", 13, floats, 0.5, PIM_AVERAGE),
     scaling("scaling floats to double size, bilinear", 308, floats, 2, PIM_BILINEAR),
     scaling("scaling floats to double size, bicubic", 398, floats, 2, PIM_BICUBIC),
 };

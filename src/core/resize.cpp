@@ -108,9 +108,32 @@ void store(const HostBuffer &to, const HostBuffer &sums, std::byte *other)
     });
 }
 
-// Makes each pixel of the result from several of the source, with sums of one type.
+// Makes each pixel of the result from two neighbours that no other one needs: half the width, which people want most.
+// They lie side by side already, so that a row at a time takes half as long as blocks that are turned.
 template <class Sum>
-void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
+void mixPairs(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
+{
+    constexpr std::int32_t most = BlockRowBytes / sizeof(Sum);
+    const auto weight = static_cast<Sum>(columns.shares(0).front().weight); // 1 or 1/2: it may come after the sum
+    alignas(64) std::array<Sum, 2 * most> sums;
+    for (std::int32_t y = 0; y < rows.size(); ++y)
+        for (std::int32_t x = 0; x < columns.size(); x += most) {
+            const std::int32_t length = std::min(most, columns.size() - x);
+            addRows(sums.data(), from.part(2 * x, 0, 2 * length, from.sizeY), rows.shares(y));
+            visitPixelType(unpackedOf(to.type), [&]<class D> {
+                if constexpr (sizeof(D) < 4 || sizeof(Sum) == 8) {
+                    alignas(64) std::array<D, most> pixels;
+                    for (std::size_t k = 0; k < static_cast<std::size_t>(length); ++k)
+                        pixels[k] = rounded<D>(static_cast<Sum>(weight * (sums[2 * k] + sums[2 * k + 1])));
+                    copyPixels(to.part(x, y, length, 1), pieceOver(pixels.data(), length));
+                }
+            });
+        }
+}
+
+// Makes each pixel of the result from several of the source.
+template <class Sum>
+void mixBlocks(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
 {
     // A block has at most that many columns, and those of the source that it needs are hardly more.
     constexpr std::int64_t most = BlockRowBytes / sizeof(Sum);
@@ -153,6 +176,15 @@ void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns
             store<Sum>(to.part(run.first, y, run.size, height), results, other);
         }
     }
+}
+
+// The faster one of both, with sums of one type. They are functions of their own, or the loops of one would leave those
+// of the other fewer registers.
+template <class Sum>
+void mixPixels(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
+{
+    const bool pairs = columns.takesPairs() && rows.unit() > 0; // which tells that no sum is divided
+    (pairs ? mixPairs<Sum> : mixBlocks<Sum>)(to, from, columns, rows);
 }
 
 // Makes each pixel of the result from the nearest one.

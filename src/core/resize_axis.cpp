@@ -110,4 +110,16 @@ void Axis::multiplyWeights(double factor)
         share.weight *= factor;
 }
 
+// The shares tell, not the scale: a source one pixel wide has no pairs.
+bool Axis::takesPairs() const
+{
+    for (std::int32_t x = 0; x < size(); ++x) {
+        const std::span<const Share> pair = shares(x);
+        if (pair.size() != 2 || pair[0].pixel != 2 * x || pair[1].pixel != 2 * x + 1 ||
+            pair[0].weight != pair[1].weight)
+            return false;
+    }
+    return true;
+}
+
 } // namespace pelx

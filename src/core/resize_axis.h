@@ -43,6 +43,9 @@ public:
     double unit() const;
     void multiplyWeights(double factor);
 
+    // Whether each pixel x takes the source's pixels 2x and 2x + 1, with equal weights, and no others.
+    bool takesPairs() const;
+
 private:
     void addShares(std::int32_t x, double scale, Interpolation interpolation);
     void add(double position, double weight);

@@ -207,6 +207,31 @@ TEST(Scaling, InterpolatesBetweenPixelCentres)
     }
 }
 
+TEST(Scaling, AveragesFourPixelsAtHalfSize)
+{
+    for (const std::uint32_t mode : {PIM_AVERAGE, PIM_BILINEAR})
+        for (const std::uint32_t from : test::AllTypes)
+            for (const std::uint32_t to : test::AllTypes) {
+                test::check({"mode " + std::to_string(mode),
+                             {from},
+                             to,
+                             [&](const auto &sources, CoreIdentifier destination) {
+                                 PimResize(sources[0], destination, 0.5, 0.5, mode | PIM_CLEAR_OUTSIDE);
+                             },
+                             [&](const auto &sources, int x, int y) -> Value {
+                                 const test::Picture &source = sources[0]; // three rows high: a single one is left
+                                 if (y > 0 || x >= std::max(source.width / 2, 1))
+                                     return 0;
+                                 const int right = std::min(2 * x + 1, source.width - 1);
+                                 return nearest(to, (source.at(2 * x, 0) + source.at(right, 0) + source.at(2 * x, 1) +
+                                                     source.at(right, 1)) /
+                                                        4);
+                             }});
+                if (HasFatalFailure())
+                    return;
+            }
+}
+
 TEST(Scaling, WorksInPlaceAndBandByBand)
 {
     const CoreIdentifier colours = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 4, 1, CORE_UNSIGNED_8, CORE_IMAGE);
