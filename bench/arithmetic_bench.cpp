@@ -25,13 +25,13 @@ const bool registered[] = {
                     }),
 };
 
-// A whole exported call on a small image: at most 1 microsecond.
+// A whole exported call on a small image.
 void smallImage(benchmark::State &state)
 {
     const CoreIdentifier a = bench::randomImage(CORE_UNSIGNED_8, 16), b = bench::randomImage(CORE_UNSIGNED_8, 16);
     for ([[maybe_unused]] auto _ : state)
         PimArith(a, b, a, PIM_ADD);
 }
-BENCHMARK(smallImage)->Name("add, 16 x 16, at most 1000 ns");
+BENCHMARK(smallImage)->Name("add, 16 x 16, at most 300 ns");
 
 } // namespace

@@ -161,7 +161,8 @@ void PieceIterator::readFromCopyIfSpoilt(Operand &source)
         for (std::int32_t written = 0; destination.walked() && written < bands_; ++written)
             for (std::int32_t read = 0; read < bands_; ++read) {
                 const HostBuffer &to = destination.buffer->band(written), &from = source.buffer->band(read);
-                if (!(written == read && samePixels(to, from)) &&
+                // Mostly not even the whole images share memory: then their parts needn't be made.
+                if (!(written == read && samePixels(to, from)) && overlap(to, from.grown(from.around)) &&
                     overlap(to.part(left_, top_, sizeX_, sizeY_), readArea(from)))
                     system = &destination.buffer->system();
             }
@@ -218,15 +219,16 @@ bool PieceIterator::next()
             operand.piece = operand.buffer->band(std::min(band_, operand.buffer->bands() - 1));
             continue;
         }
-        operand.pixels = operand.buffer->band(band_).part(left_, top_ + row_, sizeX_, height);
-        operand.pixels.around = aroundOf(operand.pixels, row_);
-        if (operand.converted.memory == nullptr) {
-            operand.piece = operand.pixels;
-        } else if (k < destinations_) {
+        // Straight to its place: the processor waits when it has to copy what was just written in parts.
+        const bool converted = operand.converted.memory != nullptr;
+        HostBuffer &pixels = converted ? operand.pixels : operand.piece;
+        pixels = operand.buffer->band(band_).part(left_, top_ + row_, sizeX_, height);
+        pixels.around = aroundOf(pixels, row_);
+        if (converted && k < destinations_) {
             operand.piece = operand.converted.piece.part(0, 0, sizeX_, height);
             if (partly_)
                 copyPixels(operand.piece, operand.pixels);
-        } else {
+        } else if (converted) {
             operand.piece = operand.converted.piece.part(startOf(reach), reach.top, sizeX_, height);
             load(operand);
             const bool madeUp = surroundings_.border != Surroundings::Border::Missing;

@@ -67,7 +67,7 @@ private:
     struct Operand {
         BufferObject *buffer = nullptr; // null: missing
         HostBuffer piece;               // what the kernel sees
-        HostBuffer pixels;              // the same rectangle of the buffer
+        HostBuffer pixels;              // where that is converted: the same rectangle of the buffer
         WorkPiece converted;            // memory for the piece, unless it is the buffer's own
         Shown shown = Shown::Own;
         std::shared_ptr<BufferObject> copy; // of a source that a destination overlaps
