@@ -1,10 +1,9 @@
 // The elementary operations of arithmetic that treat 1-bit images in their own way.
 #include "layers/arithmetic_layers.h"
 
+#include "core/buffer_operations.h"
 #include "layers/multiple_operand_layers.h"
 #include "layers/record_server.h"
-
-#include "core/buffer_operations.h"
 #include "layers/temporary.h"
 
 namespace pelx::pim {

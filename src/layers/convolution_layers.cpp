@@ -1,9 +1,8 @@
 // Convolution and what else reads the pixels around each one.
 #include "layers/convolution_layers.h"
 
-#include "layers/record_server.h"
-
 #include "convolve/convolution.h"
+#include "layers/record_server.h"
 
 namespace pelx::pim {
 

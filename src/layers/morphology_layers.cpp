@@ -1,12 +1,11 @@
 // Morphology on whole buffers.
 #include "layers/morphology_layers.h"
 
-#include "layers/record_server.h"
-
 #include "core/buffer_operations.h"
 #include "core/pixel_loop.h"
 #include "core/processor_tier.h"
 #include "layers/measurement_layers.h"
+#include "layers/record_server.h"
 #include "morphology/area_filter.h"
 #include "morphology/blob_module.h"
 #include "morphology/connectivity_map.h"

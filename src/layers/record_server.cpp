@@ -2,6 +2,7 @@
 #include "layers/record_server.h"
 
 #include "core/buffer_operations.h"
+
 #include <algorithm>
 
 namespace pelx::pim {

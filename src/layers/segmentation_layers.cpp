@@ -2,7 +2,6 @@
 #include "layers/segmentation_layers.h"
 
 #include "layers/record_server.h"
-
 #include "pelxim/pelxim.h"
 
 namespace pelx::pim {
