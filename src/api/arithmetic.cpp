@@ -229,5 +229,5 @@ void PimArithUnpack(CallObject *call)
     word->run({destination, word->firstIsImage() ? &served.buffer(0) : nullptr,
                word->secondIsImage() ? &served.buffer(1) : nullptr,
                word->hasConstant() ? narrowConstant(destination.type(), constant) : constant,
-               (operation & PIM_SATURATE) != 0 ? Saturation::On : Saturation::Off, served.context().checking()});
+               (operation & PIM_SATURATE) != 0 ? Saturation::On : Saturation::Off, served.context().checking});
 }

@@ -87,7 +87,7 @@ public:
     BufferObject *optionalBuffer(std::int32_t index) const { return identifier(index) != 0 ? &buffer(index) : nullptr; }
 
     // The rules are tested only while the thread's check mode is on, and not inside another call.
-    bool checking() const { return !call_.direct && context().checking(); }
+    bool checking() const { return !call_.direct && context().checking; }
 
 private:
     const CallObject &call_;

@@ -312,7 +312,7 @@ void CoreControl(uint32_t setting, int32_t value)
 {
     serve("CoreControl", [&](ThreadContext &context) {
         if (setting == CORE_CHECK_ARGUMENTS)
-            context.checkMode = value != 0;
+            context.checking = value != 0;
         else if (setting == CORE_PRINT_ERRORS)
             printErrors(value != 0);
         else

@@ -10,8 +10,7 @@ namespace pelx {
 KernelView::KernelView(const HostBuffer &kernel, double absent)
     : sizeX(kernel.sizeX), sizeY(kernel.sizeY), centreX(kernel.kernelAttributes->centreX),
       centreY(kernel.kernelAttributes->centreY), type(kernel.type), factor(kernel.kernelAttributes->factor),
-      absolute(kernel.kernelAttributes->absolute == SentinelEnable),
-      saturate(kernel.kernelAttributes->saturation == SentinelEnable)
+      absolute(kernel.kernelAttributes->absolute == CORE_ON), saturate(kernel.kernelAttributes->saturation == CORE_ON)
 {
     HostBuffer pixels = kernel;
     WorkPiece unpacked;

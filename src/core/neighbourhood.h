@@ -9,14 +9,11 @@
 
 namespace pelx {
 
-constexpr std::int32_t SentinelEnable = CORE_ON; // no other value switches a setting on
-constexpr std::int32_t SentinelDefault = CORE_OFF;
-
 // How a kernel buffer is applied.
 struct KernelAttributes {
-    std::int32_t factor = 1; // sums are divided by it
-    std::int32_t absolute = SentinelDefault;
-    std::int32_t saturation = SentinelDefault;
+    std::int32_t factor = 1;          // sums are divided by it
+    std::int32_t absolute = CORE_OFF; // nothing but CORE_ON switches it on
+    std::int32_t saturation = CORE_OFF;
     std::int32_t overscan = DefaultMarker;
     std::int32_t overscanValue = 0;
     std::int32_t centreX = 0, centreY = 0; // the element that lies over the pixel that is computed

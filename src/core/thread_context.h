@@ -38,9 +38,7 @@ struct ThreadContext : CallState {
     bool DirectCallsAllowed = true; // inside a served call the arguments of others go unchecked to their workers
     bool callsDirectly() const { return NestingLevel > 0 && DirectCallsAllowed; }
 
-    std::uint32_t checkMode = DefaultMarker; // nonzero: server halves check their arguments
-    std::uint32_t defaultCheckMode = 1;
-    bool checking() const { return (checkMode == DefaultMarker ? defaultCheckMode : checkMode) != 0; }
+    bool checking = true; // server halves check their arguments
 
     std::int32_t LastSimdPath = 0; // the tier that ran last: 0x17 MMX, 0x18 extended MMX or SSE
 

@@ -137,7 +137,7 @@ void runFilter(FilterFamily family, const HostBuffer &result, const HostBuffer &
                         *operation);
 
     const ResultForm form{operation->bits, operation->isSigned,
-                          operation->absolute || settings.absolute == SentinelEnable, settings.factor};
+                          operation->absolute || settings.absolute == CORE_ON, settings.factor};
     const std::int32_t sizeX = result.sizeX - frame.across(), sizeY = result.sizeY - frame.down();
     for (std::int32_t band = 0; band < planes.bands() && sizeX > 0 && sizeY > 0; ++band)
         storeResults(result.band(band).part(frame.left, frame.top, sizeX, sizeY),

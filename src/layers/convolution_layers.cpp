@@ -43,7 +43,7 @@ void ConvolveOverPieces(BufferObject &destination, BufferObject &source, BufferO
     for (std::int32_t band = 0; band < std::min(kernel.bands(), destination.bands()); ++band)
         convolutions.emplace_back(area, source.band(0), KernelView(kernel.band(band)));
 
-    const bool saturate = kernel.kernelAttributes().saturation == SentinelEnable;
+    const bool saturate = kernel.kernelAttributes().saturation == CORE_ON;
     BufferObject *const buffers[] = {&destination, &source};
     for (PieceIterator pieces(rule, buffers); pieces.next();
          pieces.store(saturate ? Conversion::Clamp : Conversion::Wrap)) {

@@ -223,7 +223,7 @@ void sumByElement(ElementLayer layer, BufferObject &destination, BufferObject &s
 {
     if (iterations <= 0)
         return;
-    if (element.kernelAttributes().saturation == SentinelEnable)
+    if (element.kernelAttributes().saturation == CORE_ON)
         layer.storing = Conversion::Clamp;
     iterateElement(layer, destination, source, element, iterations, mode);
 }

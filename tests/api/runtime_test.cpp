@@ -1,4 +1,4 @@
-// What the kernels share: block copies and fills, the cache-bypass test, powers of two.
+// Helpers that operations may call: block copies and fills, the cache-bypass test, powers of two.
 #include "api/block_copy.h"
 #include "api/power_of_two.h"
 #include "api/processor_info.h"
