@@ -30,11 +30,10 @@ Tier chooseLogicTier(const HostBuffer &destination, std::span<const HostBuffer *
     return chooseTier(destination, sources, {.mmxExt = mmx || destination.depth() == 8, .mmx = mmx});
 }
 
-bool refuseFloat(const HostBuffer &destination)
+void refuseFloat(const HostBuffer &destination)
 {
     if (isFloat(destination.type))
-        currentThread().report({44, 2, "a float image can't take part in a logic operation"});
-    return isFloat(destination.type);
+        throw Failure{44, 2, "a float image can't take part in a logic operation"};
 }
 
 // destination = (a formula b) XOR inversion; each operand is widened by its own sign before.
@@ -46,8 +45,7 @@ void logicOfImages(const HostBuffer &destination, const HostBuffer &a, const Hos
     };
     if (isBinary(destination.type))
         return forEachBitWord(destination, bits, a, b);
-    if (refuseFloat(destination))
-        return;
+    refuseFloat(destination);
     const HostBuffer *const sources[] = {&a, &b};
     const Tier tier = chooseLogicTier(destination, sources);
     visitStores(
@@ -70,8 +68,7 @@ void logicWithConstant(const HostBuffer &destination, const HostBuffer &source, 
         return forEachBitWord(
             destination, [=](std::uint32_t pixels) { return Formula{}(pixels, constant != 0 ? ~0u : 0u) ^ inversion; },
             source);
-    if (refuseFloat(destination))
-        return;
+    refuseFloat(destination);
     const HostBuffer *const sources[] = {&source};
     const Tier tier = chooseLogicTier(destination, sources);
     visitStores(

@@ -28,7 +28,7 @@ struct SystemObject {
     bool publicCallFlag = false; // takes image minus constant as the public call, not as a kernel-level record
     Identifier identifier = HostSystemIdentifier;
     Capabilities capabilities;
-    std::function<void(const CallObject &)> receive; // runs a record on this system; not used by the host
+    std::function<void(const CallObject &)> receive; // runs a record there, throws what fails; the host has none
 
     bool isHost() const { return type == HostSystemType; }
 };

@@ -310,7 +310,7 @@ void warpAffinely(const HostBuffer &destination, const HostBuffer &source, Matri
 void warp(const HostBuffer &destination, const HostBuffer &source, Matrix matrix, std::int32_t interpolationMode)
 {
     if (!isUsable(matrix))
-        return currentThread().report(NoInverse);
+        throw NoInverse;
     if ((interpolationMode & PIM_CLEAR_OUTSIDE) != 0)
         fillPixels(destination, 0);
 
@@ -325,7 +325,7 @@ void warp(const HostBuffer &destination, const HostBuffer &source, Matrix matrix
         return rotateByQuarters(destination, whole, *quarters, matrix[0][2], matrix[1][2], interpolationMode);
 
     const std::optional<Polygon> covered = coveredPart(matrix, destination, whole);
-    if (!covered)
+    if (!covered) // reported, not thrown: further bands are cleared, too
         return currentThread().report(NoInverse);
     const Interpolation interpolation = interpolationOf(interpolationMode);
     if (interpolation == Interpolation::None || covered->rows().empty())

@@ -138,10 +138,8 @@ void LabelOverPieces(BufferObject &destination, BufferObject &source, std::int32
         }
         labelPiece.onPiece(piece, pieces[1], pieces[2], control);
         pieces.store(Conversion::Wrap);
-        if (next > highest) {
-            currentThread().report(TooManyRegions);
-            return destination.markModified();
-        }
+        if (next > highest)
+            throw TooManyRegions;
         if (piece.sizeY == area.sizeY)
             continue;
         seams.join(piece, isFirst, next, (control & PIM_EIGHT_NEIGHBOURS) != 0 ? 1 : 0);

@@ -37,7 +37,7 @@ void ServeKernelRecord(const CallObject &record)
     if (record.functionCode == PublicArithmetic)
         subtractConstant(*record[2].piece, *record[0].piece, record[1].number, Saturation::Off);
     else if (std::ranges::none_of(servers, [&](auto serves) { return serves(record); }))
-        record.context->report({3, 0, "a processing system doesn't know an operation that it was sent"});
+        throw Failure{3, 0, "a processing system doesn't know an operation that it was sent"};
 }
 
 } // namespace pelx::pim

@@ -17,11 +17,10 @@ namespace pelx::pim {
 
 namespace {
 
-// What can't be transformed leaves its destinations as they were, on other systems, too.
 constexpr WalkRule wholeImages(std::uint8_t destinations)
 {
     WalkRule rule = WalkRule::all(Shown::Own);
-    rule.whole = rule.partly = true;
+    rule.whole = true;
     rule.destinations = destinations;
     return rule;
 }

@@ -71,7 +71,7 @@ void DispatchWatershed(const HostBuffer &destination, const HostBuffer &source, 
         byLevels ? floodByLevels(levels, std::move(marks), variation, control, destination.depth())
                  : floodByImmersion(levels, marks, variation, control);
     if (!basins)
-        return currentThread().report(TooManyBasins);
+        throw TooManyBasins;
 
     // All memory is there by now. The source comes first: of one image that is both, the basins remain.
     const BasinOutput output(*basins, control, destination);

@@ -122,7 +122,7 @@ void DispatchZoneOfInfluence(const HostBuffer &destination, const HostBuffer &so
                                     : isFloat(destination.type) ? (1u << 24) - 5
                                                                 : std::numeric_limits<std::int32_t>::max();
     if (!zones.labelGroups(lastLabel))
-        return currentThread().report(TooManyGroups);
+        throw TooManyGroups;
     zones.grow();
     zones.write(destination);
 }

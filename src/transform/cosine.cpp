@@ -223,8 +223,7 @@ void transformBlocks(const HostBuffer &destination, const HostBuffer &source, bo
 // element turned by its own angle.
 void transformImage(const HostBuffer &destination, const HostBuffer &source, bool normalized)
 {
-    if (!hasFourierSides(source))
-        return;
+    requireFourierSides(source);
     const std::int32_t sizeX = source.sizeX, sizeY = source.sizeY;
     const WorkPiece re = makeWorkPiece(*destination.system, 2 * sizeX, 2 * sizeY, PixelType::F32);
     const WorkPiece im = makeWorkPiece(*destination.system, 2 * sizeX, 2 * sizeY, PixelType::F32);
@@ -263,7 +262,7 @@ void DispatchDct(const HostBuffer &destination, const HostBuffer &source, std::i
     } else if (forward) {
         transformImage(destination, source, normalized);
     } else {
-        currentThread().report(NoInverse);
+        throw NoInverse;
     }
 }
 

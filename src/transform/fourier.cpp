@@ -81,20 +81,17 @@ void transform(const ComplexPlanes &planes, const ComplexPlanes &turned, const R
 
 } // namespace
 
-bool hasFourierSides(const HostBuffer &image)
+void requireFourierSides(const HostBuffer &image)
 {
-    const bool fits = std::has_single_bit(static_cast<std::uint32_t>(image.sizeX)) &&
-                      std::has_single_bit(static_cast<std::uint32_t>(image.sizeY));
-    if (!fits)
-        currentThread().report(NoPowersOfTwo);
-    return fits;
+    if (!std::has_single_bit(static_cast<std::uint32_t>(image.sizeX)) ||
+        !std::has_single_bit(static_cast<std::uint32_t>(image.sizeY)))
+        throw NoPowersOfTwo;
 }
 
 void DispatchFft(const HostBuffer *re, const HostBuffer *im, const HostBuffer &sourceRe, const HostBuffer *sourceIm,
                  std::int32_t control)
 {
-    if (!hasFourierSides(sourceRe))
-        return;
+    requireFourierSides(sourceRe);
     const std::int32_t sizeX = sourceRe.sizeX, sizeY = sourceRe.sizeY;
     const HostBuffer &result = re != nullptr ? *re : *im;
     const Request request(control, sizeX, sizeY);

@@ -8,8 +8,8 @@ namespace pelx::pim {
 // In a control word, beside the words of PimTransform: phases lie from -90 to below 270 degrees, not from -180 to 180.
 constexpr std::int32_t PhasesFromMinus90 = 0x2000;
 
-// Whether both sides are powers of two. Reports it when they aren't.
-bool hasFourierSides(const HostBuffer &image);
+// Throws a failure unless both sides are powers of two.
+void requireFourierSides(const HostBuffer &image);
 
 // The real and the imaginary part of the result, and those of the source. A missing part of the source is 0, and one of
 // the result isn't wanted. Any source may be any result.

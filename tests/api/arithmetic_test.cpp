@@ -505,6 +505,18 @@ TEST(Arithmetic, SaysWhatIsWrongAndLeavesTheDestination)
     EXPECT_EQ(CoreGetError(nullptr), 0) << "a call starts with the error cleared";
 }
 
+TEST(Arithmetic, RefusesFloatsInLogicWhenNobodyChecks)
+{
+    const test::Image bytes(CORE_UNSIGNED_8, 1, 1, {5}), numbers(CORE_FLOAT_32, 1, 1, {6});
+    CoreControl(CORE_CHECK_ARGUMENTS, 0);
+    for (const std::uint32_t operation : {PIM_AND, PIM_NOR, PIM_XOR_CONST}) {
+        PimArith(numbers, bytes, bytes, operation);
+        test::expectError(44, 2);
+    }
+    CoreControl(CORE_CHECK_ARGUMENTS, 1);
+    EXPECT_EQ(bytes.pixels()[0], 5);
+}
+
 TEST(Arithmetic, DividesByZeroWhenNobodyChecks)
 {
     const test::Image bytes(CORE_UNSIGNED_8, 1, 1, {5}), numbers(CORE_FLOAT_32, 1, 1, {5});

@@ -324,14 +324,14 @@ TEST(WarpByMatrix, RefusesWhatHasNoInverse)
         {{1, 0, 1e12L, 0, 1, 0}, 0, 0},              // everything comes from outside
         {{0.5L, 0, -1e12L, 0.1L, 1, 0}, 0, 0},
     };
-    const Image source(CORE_UNSIGNED_8, 9, 9);
+    const Image source(test::Bands{2}, CORE_UNSIGNED_8, 9, 9);
     for (const auto &test : cases) {
-        const Image result(CORE_UNSIGNED_8, 9, 9, std::vector<Value>(81, 9));
+        const Image result(test::Bands{2}, CORE_UNSIGNED_8, 9, 9, std::vector<Value>(162, 9));
         const Image matrix(CORE_FLOAT_32, 3, static_cast<std::int32_t>(test.matrix.size() / 3), test.matrix,
                            CORE_MATRIX);
         PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_NEAREST | PIM_CLEAR_OUTSIDE);
         EXPECT_EQ(CoreGetError(nullptr), test.number);
-        EXPECT_EQ(result.pixels(), std::vector<Value>(81, test.left));
+        EXPECT_EQ(result.pixels(), std::vector<Value>(162, test.left));
     }
 }
 

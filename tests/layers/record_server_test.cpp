@@ -255,4 +255,19 @@ TEST(Records, HoldWhatIsTold)
     }
 }
 
+TEST(Records, OfUnknownOperationsChangeNothing)
+{
+    const pelx::SystemObject &system = pelx::addSystem(1001, [](const CallObject &record) {
+        CallObject unknown = record;
+        unknown.functionCode = 1;
+        pelx::pim::ServeKernelRecord(unknown);
+    });
+    const test::Image source(CORE_SIGNED_32, 1, 1, {5}),
+        result(test::OnSystem{system.identifier}, CORE_UNSIGNED_8, 1, 1);
+    CoreBufClear(result, 7);
+    PimArith(source, source, result, PIM_ADD);
+    test::expectError(3, 0);
+    EXPECT_EQ(result.pixels()[0], 7);
+}
+
 } // namespace
