@@ -63,7 +63,7 @@ Extremes findExtremes(const HostBuffer &source, const LocalThreshold &settings)
     for (std::int32_t halfSize = 1; halfSize <= largest && settings.minContrast <= 255; ++halfSize) {
         growSquares(square.low.piece, halfSize, [](Byte a, Byte b) { return std::min(a, b); });
         growSquares(square.high.piece, halfSize, [](Byte a, Byte b) { return std::max(a, b); });
-        if (halfSize <= settings.startHalfSize)
+        if (halfSize <= std::min(settings.startHalfSize, settings.maxHalfSize - 1))
             continue;
         const auto keepFirst = [=](Byte *low, Byte *high, const Byte *lowest, const Byte *highest, std::int32_t count) {
 #pragma GCC ivdep

@@ -31,7 +31,7 @@ Picture surface(const Picture &source, const Method &method)
     Picture darkSeeds = dark.get(), brightSeeds = bright.get();
     for (int y = 0; y < source.height; ++y)
         for (int x = 0; x < source.width; ++x)
-            for (int size = method.startSize + 1; size <= method.maxSize; ++size) {
+            for (int size = std::min(method.startSize + 1, method.maxSize); size <= method.maxSize; ++size) {
                 if (x < size || y < size || x + size >= source.width || y + size >= source.height)
                     break;
                 Value low = 255, high = 0;
@@ -119,9 +119,14 @@ TEST(LocalThreshold, FindsInkOnOverexposedPaper)
     CoreBufClear(page, 255);
     for (const std::int32_t x : {10, 20, 30})
         CoreBufClear(Image(page, x, 9, 3, 30), 60);
-    PimThreshold(Settings(), page, result, 0, PIM_DEFAULT);
-    PimBinarize(page, page, PIM_GREATER, 60, 0);
-    EXPECT_EQ(result.pixels(), page.pixels());
+    const Image expected(CORE_UNSIGNED_8, 48, 48);
+    PimBinarize(page, expected, PIM_GREATER, 60, 0);
+    for (const int startSize : {1, 9}) { // 9 is beyond the largest size, which counts then
+        const Settings settings;
+        PimControl(settings, PIM_THRESHOLD_START_SIZE, startSize);
+        PimThreshold(settings, page, result, 0, PIM_DEFAULT);
+        EXPECT_EQ(result.pixels(), expected.pixels()) << startSize;
+    }
 }
 
 TEST(LocalThreshold, TakesAnySettings)
