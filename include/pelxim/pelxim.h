@@ -518,7 +518,9 @@ void PimRotateUnpack(struct CallObject *call);
 #define PIM_WARP_MATRIX 0x200000u
 
 /* By two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large as the destination: entry (x, y) of `columns`
- * is the column, that of `rows` the row. Both have signed 16-bit entries, or both signed 32-bit ones. */
+ * is the column, that of `rows` the row. Both have signed 16-bit entries, or both signed 32-bit ones. A table with
+ * several bands has one for each band of the images, against the colour fringes of a lens; the last serves further
+ * ones, too. */
 #define PIM_TABLES 0x400000u /* whole pixels */
 #define PIM_FIXED_TABLES(bits)                                                                                         \
     (0x404000u | (bits)) /* in steps of 1/2, 1/4, ...: so many bits are fractions, up to 31 */

@@ -3,6 +3,7 @@
 
 #include "core/buffer_object.h"
 
+#include <algorithm>
 #include <functional>
 
 namespace pelx {
@@ -25,8 +26,8 @@ public:
     ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach,
                    const ReadPart &readPart = everything);
 
-    // `around` tells what lies around it; nothing, unless Reach::Around.
-    HostBuffer band(std::int32_t index) const { return pixels_.band(index); }
+    // `around` tells what lies around it; nothing, unless Reach::Around. The last band serves further ones, too.
+    HostBuffer band(std::int32_t index) const { return pixels_.band(std::min(index, pixels_.bands - 1)); }
     HostBuffer allBands() const { return pixels_; }
 
 private:

@@ -57,7 +57,7 @@ ReadableSource readTable(const BufferObject &table, const BufferObject &destinat
     return {table, destination, type, Reach::WholeImage};
 }
 
-// Runs work(destination, source) for each band that both images have. Of the source it reads readPart(source).
+// Runs work(destination, source, band) for each band that both images have. Of the source it reads readPart(source).
 template <class Work>
 void forEachBand(BufferObject &destination, const BufferObject &source, Word interpolationMode,
                  const ReadableSource::ReadPart &readPart, Work work)
@@ -65,7 +65,7 @@ void forEachBand(BufferObject &destination, const BufferObject &source, Word int
     const MemoryKeeper keeper; // what the first band needs is there for the others
     const ReadableSource from = readSource(source, destination, interpolationMode, readPart);
     for (std::int32_t band = 0; band < CommonArea{&destination, &source}.bands; ++band)
-        work(destination.band(band), from.band(band));
+        work(destination.band(band), from.band(band), band);
     destination.markModified();
 }
 
@@ -85,7 +85,7 @@ void RotateOverPieces(BufferObject &destination, BufferObject &source, double an
     const auto readPart = [&](const HostBuffer &from) {
         return readByRotation(destination.band(0), from, angle, fromX, fromY, toX, toY);
     };
-    forEachBand(destination, source, mode, readPart, [&](const HostBuffer &to, const HostBuffer &from) {
+    forEachBand(destination, source, mode, readPart, [&](const HostBuffer &to, const HostBuffer &from, std::int32_t) {
         rotate.onPiece(to, from, angle, fromX, fromY, toX, toY, mode);
     });
 }
@@ -98,10 +98,11 @@ void PolarTransformOverPieces(BufferObject &destination, BufferObject &source, d
         return readByPolarTransform(destination.band(0), from, centreX, centreY, startRadius, endRadius, startAngle,
                                     endAngle, direction);
     };
-    forEachBand(destination, source, interpolationMode, readPart, [&](const HostBuffer &to, const HostBuffer &from) {
+    const auto work = [&](const HostBuffer &to, const HostBuffer &from, std::int32_t) {
         polarTransform.onPiece(to, from, centreX, centreY, startRadius, endRadius, startAngle, endAngle, direction,
                                interpolationMode);
-    });
+    };
+    forEachBand(destination, source, interpolationMode, readPart, work);
 }
 
 void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObject &first, BufferObject *second,
@@ -113,14 +114,17 @@ void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
     std::optional<ReadableSource> y;
     if (tables)
         y.emplace(readTable(*second, destination));
-    const HostBuffer rows = y ? y->band(0) : HostBuffer();
     const auto readPart = [&](const HostBuffer &from) {
-        return tables ? readByLutWarp(from, x.band(0), rows, warpMode)
+        if (first.bands() > 1 || (tables && second->bands() > 1)) // each band may need another part
+            return ReadableSource::everything(from);
+        return tables ? readByLutWarp(from, x.band(0), y->band(0), warpMode)
                       : readByMatrixWarp(destination.band(0), from, x.band(0));
     };
-    forEachBand(destination, source, interpolationMode, readPart, [&](const HostBuffer &to, const HostBuffer &from) {
-        warp.onPiece(to, from, x.band(0), y ? &rows : nullptr, warpMode, interpolationMode);
-    });
+    const auto work = [&](const HostBuffer &to, const HostBuffer &from, std::int32_t band) {
+        const HostBuffer rows = tables ? y->band(band) : HostBuffer();
+        warp.onPiece(to, from, x.band(band), tables ? &rows : nullptr, warpMode, interpolationMode);
+    };
+    forEachBand(destination, source, interpolationMode, readPart, work);
 }
 
 bool serveGeometryRecord(const CallObject &record) { return serveOneOf(record, rotate, warp, polarTransform); }

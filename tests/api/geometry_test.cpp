@@ -122,6 +122,19 @@ TEST(WarpByTables, RoundsHalvesAndKeepsLargeEntriesApart)
     }
 }
 
+// As against the colour fringes of a lens.
+TEST(WarpByTables, GivesEachBandItsOwn)
+{
+    const Image image(test::Bands{3}, CORE_UNSIGNED_8, 7, 1,
+                      {10, 11, 12, 13, 14, 15, 16, 20, 21, 22, 23, 24, 25, 26, 30, 31, 32, 33, 34, 35, 36});
+    const Image x(test::Bands{2}, CORE_SIGNED_16, 7, 1, {0, 0, 0, 0, 0, 0, 0, 6, 5, 4, 3, 2, 1, 0}, CORE_LOOK_UP_TABLE);
+    const Image y(CORE_SIGNED_16, 7, 1, std::vector<Value>(7), CORE_LOOK_UP_TABLE);
+    PimWarp(image, image, x, y, PIM_TABLES, PIM_NEAREST);
+    EXPECT_EQ(image.pixels(),
+              (std::vector<Value>{10, 10, 10, 10, 10, 10, 10, 26, 25, 24, 23, 22, 21, 20, 36, 35, 34, 33, 32, 31, 30}))
+        << "the third takes the last";
+}
+
 TEST(WarpByTables, NotesTheTierThatRuns)
 {
     const auto pathOf = [](std::uint32_t type, std::int32_t width, std::uint32_t warp, std::uint32_t mode) {

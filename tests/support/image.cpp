@@ -109,9 +109,10 @@ Image::Image(std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, st
     put({sizeX, sizeY, std::move(pixels)});
 }
 
-Image::Image(Bands count, std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, std::vector<Value> pixels)
+Image::Image(Bands count, std::uint32_t pixelType, std::int32_t sizeX, std::int32_t sizeY, std::vector<Value> pixels,
+             std::uint64_t kind)
     : type(pixelType), width(sizeX), height(sizeY), bands(count.count),
-      identifier_(CoreBufAllocColor(CORE_HOST_SYSTEM, bands, sizeX, sizeY, type, CORE_IMAGE))
+      identifier_(CoreBufAllocColor(CORE_HOST_SYSTEM, bands, sizeX, sizeY, type, kind))
 {
     if (!pixels.empty())
         put({width, height * bands, std::move(pixels)});

@@ -56,7 +56,8 @@ public:
     Image(std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels,
           std::uint64_t kind = CORE_IMAGE);
     // With several bands, whose pixels follow each other: a picture of them is that much higher.
-    Image(Bands bands, std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels = {});
+    Image(Bands bands, std::uint32_t type, std::int32_t width, std::int32_t height, std::vector<Value> pixels = {},
+          std::uint64_t kind = CORE_IMAGE);
     Image(const Image &parent, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height);
     ~Image();
     Image(const Image &) = delete;
