@@ -1,12 +1,10 @@
 // The source of an operation that reads more than the pixel that it writes.
 #include "core/readable_source.h"
 
-#include "core/pixel_copy.h"
-
 namespace pelx {
 
 ReadableSource::ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach,
-                               const ReadPart &readPart)
+                               const ReadPart &readPart, Conversion conversion)
     : pixels_(source.allBands())
 {
     if (reach != Reach::Around)
@@ -22,7 +20,8 @@ ReadableSource::ReadableSource(const BufferObject &source, const BufferObject &d
         return false;
     };
     const HostBuffer whole = everything(pixels_);
-    const bool converted = type != source.type() || &source.system() != &destination.system();
+    const bool converted =
+        type != source.type() || conversion == Conversion::Truth || &source.system() != &destination.system();
     if (!converted && !isSpoilt(whole))
         return;
     const HostBuffer part = readPart(pixels_);
@@ -35,7 +34,8 @@ ReadableSource::ReadableSource(const BufferObject &source, const BufferObject &d
     copy_ = std::make_unique<BufferObject>(destination.system(), source.bands(), whole.sizeX, whole.sizeY, type,
                                            ImageKind, Contents::Anything);
     for (std::int32_t band = 0; band < source.bands(); ++band)
-        copyPixels(copy_->band(band).part(part.around.left, part.around.top, part.sizeX, part.sizeY), part.band(band));
+        copyPixels(copy_->band(band).part(part.around.left, part.around.top, part.sizeX, part.sizeY), part.band(band),
+                   conversion);
     copy_->setValueRange(source.valueRange());
     pixels_ = copy_->allBands().part(pixels_.around.left, pixels_.around.top, source.sizeX(), source.sizeY());
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/buffer_object.h"
+#include "core/pixel_copy.h"
 
 #include <algorithm>
 #include <functional>
@@ -22,9 +23,9 @@ public:
     using ReadPart = std::function<HostBuffer(const HostBuffer &source)>;
     static HostBuffer everything(const HostBuffer &source) { return source.grown(source.around); }
 
-    // Throws std::bad_alloc.
+    // A conversion to Truth makes a mask of any source. Throws std::bad_alloc.
     ReadableSource(const BufferObject &source, const BufferObject &destination, PixelType type, Reach reach,
-                   const ReadPart &readPart = everything);
+                   const ReadPart &readPart = everything, Conversion conversion = Conversion::Wrap);
 
     // `around` tells what lies around it; nothing, unless Reach::Around. The last band serves further ones, too.
     HostBuffer band(std::int32_t index) const { return pixels_.band(std::min(index, pixels_.bands - 1)); }

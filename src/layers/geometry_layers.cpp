@@ -37,8 +37,9 @@ constexpr PieceLayer<BufferObject &, BufferObject &, double, double, double, dou
 constexpr PieceLayer<BufferObject &, BufferObject &, BufferObject &, BufferObject *, Word, Word> warp{
     0x2801404, {}, Conversion::Wrap, warpOnHost, {1, 0, 2, 3, 4, 5}};
 
-// The source as the kernels read it: 1-bit pixels as 0 and 1, and as floats when the destination holds such. Around a
-// view the pixels of its parent count, unless the interpolation word excludes them.
+// The source as the kernels read it: 1-bit pixels as 0 and 1, and as floats when the destination holds such. Floats
+// that go into a 1-bit image as they are come as a mask: 0.4 is a 1 there, as in a copy; only what is interpolated is
+// rounded. Around a view the pixels of its parent count, unless the interpolation word excludes them.
 ReadableSource readSource(const BufferObject &source, const BufferObject &destination, Word interpolationMode,
                           const ReadableSource::ReadPart &readPart)
 {
@@ -46,8 +47,10 @@ ReadableSource readSource(const BufferObject &source, const BufferObject &destin
     const PixelType type = isFloat(destination.type()) ? PixelType::F32
                            : isBinary(source.type())   ? PixelType::U8
                                                        : source.type();
-    const bool alone = (static_cast<std::uint32_t>(interpolationMode) & inside) != 0;
-    return {source, destination, type, alone ? Reach::WholeImage : Reach::Around, readPart};
+    const Reach reach =
+        (static_cast<std::uint32_t>(interpolationMode) & inside) != 0 ? Reach::WholeImage : Reach::Around;
+    const bool mask = isFloat(source.type()) && isBinary(destination.type()) && (interpolationMode & PIM_NEAREST) != 0;
+    return {source, destination, type, reach, readPart, mask ? Conversion::Truth : Conversion::Wrap};
 }
 
 // Tables of 16 bits stay as they are; everything else is read as 32-bit numbers.

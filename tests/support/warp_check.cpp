@@ -160,6 +160,7 @@ void check(const Warp &warp)
                              {CORE_FLOAT_32, CORE_SIGNED_16},     {CORE_UNSIGNED_16, CORE_ONE_BIT}};
     for (const std::uint32_t type : AllTypes)
         pairs.push_back({type, type});
+    pairs.push_back({CORE_FLOAT_32, CORE_ONE_BIT});
     const bool oneSize = warp.source.width == warp.destination.width && warp.source.height == warp.destination.height;
     for (const Types &types : pairs)
         for (const std::uint32_t interpolation : {PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC}) {
