@@ -368,8 +368,10 @@ Matrix rotationBy(double angle, double sourceX, double sourceY, double destinati
     const double cosine = angle == 90 || angle == 270 ? 0 : angle == 180 ? -1 : std::cos(radians);
     const double sine = angle == 180 ? 0 : angle == 90 ? 1 : angle == 270 ? -1 : std::sin(radians);
     const auto single = [](double value) -> double { return static_cast<float>(value); };
-    return {{{single(cosine), single(-sine), single(sine * destinationY - cosine * destinationX + sourceX)},
-             {single(sine), single(cosine), single(sourceY - (sine * destinationX + cosine * destinationY))},
+    // Single precision has no halves from 2^23 on, and soon no odd numbers.
+    const auto offset = [=](double value) { return std::fabs(value) < 0x1p23 ? single(value) : value; };
+    return {{{single(cosine), single(-sine), offset(sine * destinationY - cosine * destinationX + sourceX)},
+             {single(sine), single(cosine), offset(sourceY - (sine * destinationX + cosine * destinationY))},
              {0, 0, 1}}};
 }
 

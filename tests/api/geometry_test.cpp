@@ -286,6 +286,15 @@ TEST(Rotation, ChangesAllPixelsOrNoneWhereMemoryEnds)
         }
 }
 
+TEST(Rotation, TurnsTheWidestImagesExactly)
+{
+    constexpr std::int32_t width = (1 << 24) + 2; // its last column is a number that single precision doesn't have
+    const Image image(CORE_UNSIGNED_8, width, 1);
+    Image(image, 0, 0, 4, 1).put({4, 1, {1, 2, 3, 4}});
+    PimRotate(image, image, 180, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT);
+    EXPECT_EQ(Image(image, width - 4, 0, 4, 1).pixels(), (std::vector<Value>{4, 3, 2, 1}));
+}
+
 TEST(Rotation, KeepsWhiteWhite)
 {
     // The four weights of this position add up to a little more than 1.
