@@ -23,6 +23,7 @@ constexpr Failure WrongTableType{45, 6, "the tables must both have signed 16-bit
 constexpr Failure NoDirection{45, 8, "the direction must be PIM_TO_POLAR or PIM_FROM_POLAR"};
 constexpr Failure AngleOutOfRange{48, 3, "angles must lie between -360 and 360 degrees"};
 constexpr Failure AnglesTooFarApart{47, 8, "the angles are more than 360 degrees apart"};
+constexpr Failure NotFinite{45, 9, "angles, centres and radii must be finite numbers"};
 
 constexpr std::uint32_t UsualMode = 0x8000 | PIM_NEAREST;
 constexpr double Degree = std::numbers::pi / 180;
@@ -35,6 +36,12 @@ bool isMode(std::uint32_t mode,
     return std::ranges::any_of(interpolations, [=](std::uint32_t interpolation) {
         return std::ranges::any_of(additions, [=](std::uint32_t added) { return mode == (interpolation | added); });
     });
+}
+
+void requireFinite(std::initializer_list<double> numbers)
+{
+    if (!std::ranges::all_of(numbers, [](double number) { return std::isfinite(number); }))
+        throw NotFinite;
 }
 
 // The first rule that a call of PimWarp breaks, or null.
@@ -123,6 +130,7 @@ void PimRotateUnpack(CallObject *call)
         mode = UsualMode;
     else if ((mode & PIM_BEST) != 0)
         mode |= PIM_BILINEAR;
+    requireFinite({served.number(2), served.number(3), served.number(4), served.number(5), served.number(6)});
     const double turns = served.number(2) * (1 / 360.0);
     double angle = (turns - std::trunc(turns)) * 360;
     if (angle < 0)
@@ -197,6 +205,7 @@ void PimPolarTransformUnpack(CallObject *call)
         if (!isInRange(ring.startAngle - ring.endAngle))
             throw AnglesTooFarApart;
     }
+    requireFinite({ring.centreX, ring.centreY, ring.startRadius, ring.endRadius, ring.startAngle, ring.endAngle});
     if (BufferObject *const destination = served.optionalBuffer(1)) // else only the size was asked for
         PolarTransformOverPieces(*destination, served.buffer(0), ring.centreX, ring.centreY, ring.startRadius,
                                  ring.endRadius, ring.startAngle, ring.endAngle, served.integer(8), served.integer(9));

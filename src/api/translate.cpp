@@ -5,6 +5,7 @@
 #include "layers/translation_layer.h"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace pelx;
 using namespace pelx::pim;
@@ -12,6 +13,7 @@ using namespace pelx::pim;
 namespace {
 
 constexpr Failure BadMode{6, 1, "there is no such mode"};
+constexpr Failure NoDistance{45, 9, "a distance is no number"};
 constexpr std::uint32_t UsualMode = 0x8000 | PIM_BILINEAR;
 
 } // namespace
@@ -37,5 +39,8 @@ void PimTranslateUnpack(CallObject *call)
                                        PIM_BILINEAR | PIM_INSIDE, PIM_BILINEAR | PIM_ANY_BORDER};
     if (served.checking() && std::ranges::find(modes, served.word(4)) == std::end(modes))
         throw BadMode;
-    TranslateOverPieces(served.buffer(1), served.buffer(0), served.number(2), served.number(3), served.integer(4));
+    const double x = served.number(2), y = served.number(3);
+    if (std::isnan(x) || std::isnan(y))
+        throw NoDistance;
+    TranslateOverPieces(served.buffer(1), served.buffer(0), x, y, served.integer(4));
 }

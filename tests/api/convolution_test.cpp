@@ -473,6 +473,7 @@ TEST(Translation, RoundsToTheNearestSixteenthAndClamps)
     EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 25, 125, 160}));
     for (const double nowhere : {std::nan(""), -1e300, 1e300}) {
         PimTranslate(source, result, nowhere, 0, PIM_DEFAULT);
+        test::expectError(std::isnan(nowhere) ? 45 : 0, std::isnan(nowhere) ? 9 : 0);
         EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 25, 125, 160}));
     }
 }

@@ -295,6 +295,18 @@ TEST(Rotation, TurnsTheWidestImagesExactly)
     EXPECT_EQ(Image(image, width - 4, 0, 4, 1).pixels(), (std::vector<Value>{4, 3, 2, 1}));
 }
 
+TEST(Rotation, TakesFiniteNumbersOnly)
+{
+    const Image image(CORE_UNSIGNED_8, 2, 1, {1, 2});
+    for (const double number : {std::nan(""), HUGE_VAL}) {
+        PimRotate(image, image, number, 0, 0, 0, 0, PIM_DEFAULT);
+        test::expectError(45, 9);
+        PimRotate(image, image, 0, 0, 0, number, 0, PIM_DEFAULT);
+        test::expectError(45, 9);
+    }
+    EXPECT_EQ(image.pixels(), (std::vector<Value>{1, 2}));
+}
+
 TEST(Rotation, KeepsWhiteWhite)
 {
     // The four weights of this position add up to a little more than 1.

@@ -148,8 +148,11 @@ TEST(PolarTransform, FarFromTheOrigin)
     for (const double centre : values)
         for (const double start : values)
             for (const double end : values)
-                for (const std::uint32_t direction : {PIM_TO_POLAR, PIM_FROM_POLAR})
+                for (const std::uint32_t direction : {PIM_TO_POLAR, PIM_FROM_POLAR}) {
                     Ring{centre, 1, start, end, 0, 90}.transform(strip, strip, direction, PIM_BILINEAR);
+                    const bool finite = std::isfinite(centre) && std::isfinite(start) && std::isfinite(end);
+                    test::expectError(finite ? 0 : 45, finite ? 0 : 9);
+                }
 }
 
 TEST(PolarTransform, TellsTheSizeOfItsDestination)
