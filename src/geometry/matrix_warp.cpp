@@ -35,7 +35,19 @@ bool isUsable(const Matrix &matrix)
     for (const auto &row : matrix)
         if (!std::ranges::all_of(row, [](double entry) { return std::isfinite(entry); }))
             return false;
-    return matrix[0][0] * matrix[1][1] != matrix[0][1] * matrix[1][0];
+    if (matrix[0][0] * matrix[1][1] == matrix[0][1] * matrix[1][0])
+        return false;
+    if (isAffine(matrix))
+        return true;
+    // A determinant of 0 may be a little more or less, since its products are rounded.
+    double determinant = 0, largest = 0;
+    for (std::size_t i = 0; i < 3; ++i) {
+        const std::size_t j = (i + 1) % 3, k = (i + 2) % 3;
+        const double down = matrix[0][i] * matrix[1][j] * matrix[2][k], up = matrix[0][k] * matrix[1][j] * matrix[2][i];
+        determinant += down - up;
+        largest = std::max({largest, std::fabs(down), std::fabs(up)});
+    }
+    return std::fabs(determinant) > largest * 0x1p-50;
 }
 
 // The quarter turns that an affine matrix makes, if it does nothing else but move.

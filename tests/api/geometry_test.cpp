@@ -354,6 +354,8 @@ TEST(WarpByMatrix, RefusesWhatHasNoInverse)
         {{1, 2, 0, 2, 4, 0}, 45, 9},
         {{1, 0, infinite, 0, 1, 0}, 45, 9},
         {{1, 0, 0, 0, 1, 0, 0, NAN, 1}, 45, 9},
+        {{1, 0, 0, 0, 1, 0, 0, 0, 0}, 45, 9},
+        {{0.1L, 0.2L, 0.3L, 0.7L, 0.4L, 0.9L, 0.1L, 0.2L, 0.3L}, 45, 9}, // only rounding gives it a determinant
         {{1, 0, 0, 0, 1, 0, -0.3L, 0.3L, 1}, 45, 0}, // its horizon cuts both images, which only shows on the way
         {{1, 0, 1e12L, 0, 1, 0}, 0, 0},              // everything comes from outside
         {{0.5L, 0, -1e12L, 0.1L, 1, 0}, 0, 0},
