@@ -394,7 +394,8 @@ void PimThickUnpack(struct CallObject *call);
 
 /* Elements: which pixels take part. Instead of one of these, a buffer of the kind CORE_STRUCTURING_ELEMENT says so: all
  * that lie under its entries but CORE_DONT_CARE, whatever else these hold (so pixels of its type must be able to hold
- * that). CoreBufControlNeighborhood tells where its centre lies and what becomes of the border. */
+ * that). CoreBufControlNeighborhood tells where its centre lies and what becomes of the border. In a buffer with several
+ * bands each has the entries for that band of the images, and the last one those for further bands. */
 #define PIM_SQUARE_3 0x80100014u /* 3 x 3 */
 #define PIM_CROSS_3 0x80100015u  /* the pixel and those that share a side with it */
 #define PIM_SQUARE_5 0x8010001Eu /* 5 x 5 */

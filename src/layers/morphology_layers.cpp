@@ -23,6 +23,25 @@ namespace pelx::pim {
 
 namespace {
 
+// An element with several bands has entries of its own for each band of the images; further bands take the last ones.
+// What they need in memory differs: all results are there before the first one reaches the destination.
+template <class Operation>
+void forEachBand(BufferObject &destination, BufferObject &source, BufferObject *element, Operation operation)
+{
+    const CommonArea area{&destination, &source};
+    if (element == nullptr || element->bands() == 1 || area.bands == 1)
+        return operation(destination, source, element);
+    BufferObject results(destination.system(), area.bands, area.sizeX, area.sizeY, destination.type(), ImageKind,
+                         Contents::Anything);
+    copyBuffer(results, destination); // an operation may leave some pixels
+    for (std::int32_t band = 0; band < area.bands; ++band) {
+        BufferObject to(results, band), from(source, band), entries(*element, std::min(band, element->bands() - 1));
+        entries.kernelAttributes() = element->kernelAttributes();
+        operation(to, from, &entries);
+    }
+    copyBuffer(destination, results);
+}
+
 // --- Tiers: they change no result. The layers note them, since pieces don't tell the images' types. ---
 
 // From so many columns on.
@@ -65,6 +84,29 @@ constexpr RankLayer rankFilter{0x2800E09,
                                Conversion::Wrap,
                                DispatchRank,
                                {1, 0, 2, 3, 4}};
+
+void rankPixels(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
+                std::int32_t word)
+{
+    const auto flags = static_cast<std::uint32_t>(word) & (PIM_INSIDE | PIM_ANY_BORDER);
+    const KernelView view = element != nullptr ? KernelView(element->band(0), CORE_DONT_CARE) : PredefinedElement(word);
+    if (view.taps.empty())
+        return;
+    KernelAttributes attributes{.centreX = view.centreX, .centreY = view.centreY};
+    if (element != nullptr)
+        attributes = element->kernelAttributes();
+    else if (flags != 0)
+        attributes.overscan = CORE_OVERSCAN_NONE;
+    WalkRule rule = rankFilter.rule;
+    rule.surroundings = Surroundings::of(view.sizeX, view.sizeY, attributes);
+    rankFilter(rule, destination, source, element, rank, word);
+
+    const PixelType to = destination.type(), from = source.type();
+    if (depthOf(to) == depthOf(from) && !isFloat(to) && !isFloat(from) && !isBinary(to))
+        noteTier(destination, source,
+                 {.mmxExt = isNarrow(to) && (static_cast<std::uint32_t>(word) ^ flags) == PIM_SQUARE_3, .mmx = true},
+                 9);
+}
 
 // --- With a structuring element ---
 
@@ -209,12 +251,14 @@ void changeByElement(const ElementLayer &layer, BufferObject &destination, Buffe
 {
     if (iterations <= 0)
         return;
-    const KernelView view(element.band(0), CORE_DONT_CARE);
-    if ((mode & BinaryMode) == 0 &&
-        std::ranges::none_of(view.taps, [=](const Tap &tap) { return (tap.weight == 0) == zeros; }))
-        return copyBuffer(destination, source);
-    iterateElement(layer, destination, source, element, iterations, mode);
-    noteElementTier(destination, source, element, mode);
+    forEachBand(destination, source, &element, [=](BufferObject &to, BufferObject &from, BufferObject *entries) {
+        const KernelView view(entries->band(0), CORE_DONT_CARE);
+        if ((mode & BinaryMode) == 0 &&
+            std::ranges::none_of(view.taps, [=](const Tap &tap) { return (tap.weight == 0) == zeros; }))
+            return copyBuffer(to, from);
+        iterateElement(layer, to, from, *entries, iterations, mode);
+        noteElementTier(to, from, *entries, mode);
+    });
 }
 
 // Sums that a destination can't hold are clamped where the element asks for it.
@@ -300,42 +344,28 @@ void Dilate3x3OverPieces(BufferObject &destination, BufferObject &source, std::i
 void RankOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
                     std::int32_t word)
 {
-    const auto flags = static_cast<std::uint32_t>(word) & (PIM_INSIDE | PIM_ANY_BORDER);
-    const KernelView view = element != nullptr ? KernelView(element->band(0), CORE_DONT_CARE) : PredefinedElement(word);
-    if (view.taps.empty())
-        return;
-    KernelAttributes attributes{.centreX = view.centreX, .centreY = view.centreY};
-    if (element != nullptr)
-        attributes = element->kernelAttributes();
-    else if (flags != 0)
-        attributes.overscan = CORE_OVERSCAN_NONE;
-    WalkRule rule = rankFilter.rule;
-    rule.surroundings = Surroundings::of(view.sizeX, view.sizeY, attributes);
-    rankFilter(rule, destination, source, element, rank, word);
-
-    const PixelType to = destination.type(), from = source.type();
-    if (depthOf(to) == depthOf(from) && !isFloat(to) && !isFloat(from) && !isBinary(to))
-        noteTier(destination, source,
-                 {.mmxExt = isNarrow(to) && (static_cast<std::uint32_t>(word) ^ flags) == PIM_SQUARE_3, .mmx = true},
-                 9);
+    forEachBand(destination, source, element, [=](BufferObject &to, BufferObject &from, BufferObject *entries) {
+        rankPixels(to, from, entries, rank, word);
+    });
 }
-
 void BinaryRankOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
                           std::int32_t word)
 {
-    const KernelView view = element != nullptr ? KernelView(element->band(0), CORE_DONT_CARE) : PredefinedElement(word);
     std::unique_ptr<BufferObject> predefined;
     if (element == nullptr) {
+        const KernelView view = PredefinedElement(word);
         predefined = std::make_unique<BufferObject>(hostSystem(), 1, view.sizeX, view.sizeY, PixelType::S32);
         fillPixels(predefined->band(0), CORE_DONT_CARE);
         for (const Tap &tap : view.taps)
             fillPixels(predefined->band(0).part(tap.column, tap.row, 1, 1), tap.weight);
         element = predefined.get();
     }
-    const auto entries = static_cast<std::int64_t>(view.taps.size());
-    const std::int64_t place = rank == PIM_MEDIAN ? (entries + 1) / 2 : rank;
-    StructElemMatchOverPieces(destination, source, *element, BinaryMode | 0x10,
-                              static_cast<std::int32_t>(std::clamp<std::int64_t>(entries - place + 1, 1, entries + 1)));
+    forEachBand(destination, source, element, [=](BufferObject &to, BufferObject &from, BufferObject *entries) {
+        const auto count = static_cast<std::int64_t>(KernelView(entries->band(0), CORE_DONT_CARE).taps.size());
+        const std::int64_t place = rank == PIM_MEDIAN ? (count + 1) / 2 : rank;
+        StructElemMatchOverPieces(to, from, *entries, BinaryMode | 0x10,
+                                  static_cast<std::int32_t>(std::clamp<std::int64_t>(count - place + 1, 1, count + 1)));
+    });
 }
 
 void ErodeStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,

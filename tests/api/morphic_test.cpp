@@ -386,6 +386,53 @@ TEST(Morphic, LeavesBandsThatTheSourceLacks)
     CoreBufFree(colour);
 }
 
+// The first band's entries change nothing, the others serve the second band and those after it. All bands are there, or
+// none where memory ends.
+TEST(Morphic, ChangesEachBandByItsOwnEntries)
+{
+    constexpr std::int32_t no = CORE_DONT_CARE, entries[] = {no, no, no, no, no, no, no, no, no, //
+                                                             0,  0,  0,  no, 1,  no, 1,  1,  1};
+    const CoreIdentifier element =
+        CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 3, 3, CORE_SIGNED_32, CORE_STRUCTURING_ELEMENT);
+    CoreBufPut2d(element, entries);
+    std::mt19937 random(5);
+    std::vector<Value> pixels;
+    for (int k = 0; k < 3 * 180; ++k)
+        pixels.push_back(random() % 3 * 40);
+    const std::vector<Value> untouched(3 * 180, 7);
+    const Image source(test::Bands{3}, CORE_UNSIGNED_8, 20, 9, pixels);
+    constexpr std::int32_t rank = 0;
+    for (const auto &[operation, mode] : {std::pair{PIM_MORPHIC_THIN, PIM_GREY}, std::pair{PIM_MORPHIC_THICK, PIM_GREY},
+                                          std::pair{rank, PIM_GREY}, std::pair{rank, PIM_BINARY}}) {
+        const auto run = [=, operation = operation, mode = mode](CoreIdentifier from, CoreIdentifier to,
+                                                                 CoreIdentifier by) {
+            operation == rank ? PimRank(from, to, by, 3, mode) : PimMorphic(from, to, by, operation, 2, mode);
+        };
+        std::vector<Value> expected;
+        for (std::int32_t band = 0; band < 3; ++band) {
+            const auto first = pixels.begin() + band * 180;
+            const Image alone(CORE_UNSIGNED_8, 20, 9, {first, first + 180}),
+                result(CORE_FLOAT_32, 20, 9, std::vector<Value>(180, 7));
+            const CoreIdentifier own = CoreBufChildColor2d(element, std::min(band, 1), 0, 0, 3, 3);
+            run(alone, result, own);
+            CoreBufFree(own);
+            std::ranges::copy(result.pixels(), std::back_inserter(expected));
+        }
+        int first = 0;
+        for (bool failed = true; failed && first < 50; ++first) {
+            const Image result(test::Bands{3}, CORE_FLOAT_32, 20, 9, untouched);
+            pelx::test::failAllocations(first, 1);
+            run(source, result, element);
+            pelx::test::failAllocations(0, 0);
+            failed = CoreGetError(nullptr) != 0;
+            ASSERT_EQ(result.pixels(), failed ? untouched : expected) << "allocation " << first;
+        }
+        EXPECT_GT(first, 1);
+        EXPECT_LT(first, 50);
+    }
+    CoreBufFree(element);
+}
+
 TEST(Morphic, RefusesWrongArguments)
 {
     const Image image(CORE_UNSIGNED_8, 8, 8);
