@@ -73,13 +73,12 @@ void foldRectangle(const HostBuffer &destination, const HostBuffer &corner, cons
         }
 }
 
+// The best pixel under an element, whatever its entries hold.
 template <class Extreme>
-void foldSums(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+void foldPixels(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
 {
     const HostBuffer corner = cornerOf(source, element);
-    const bool zeros = std::ranges::all_of(element.taps, [](const Tap &tap) { return tap.weight == 0; });
     const bool rectangle =
-        zeros &&
         element.taps.size() == static_cast<std::size_t>(element.sizeX) * static_cast<std::size_t>(element.sizeY) &&
         element.taps.size() > 1;
     visitOrder<Extreme>(corner, [&]<class Order, class T> {
@@ -88,11 +87,18 @@ void foldSums(const HostBuffer &destination, const HostBuffer &source, const Ker
                 return foldRectangle<Order, T>(destination, corner, element);
             } catch (const std::bad_alloc &) { // entry by entry, then: of several iterations no later one may fail
             }
-        if (zeros)
-            foldRows(destination, corner, Window<PixelEntry<Order, T>>(element.taps));
-        else
-            foldRows(destination, corner, Window<SumEntry<Order, T>>(element.taps));
+        foldRows(destination, corner, Window<PixelEntry<Order, T>>(element.taps));
     });
+}
+
+template <class Extreme>
+void foldSums(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    if (std::ranges::all_of(element.taps, [](const Tap &tap) { return tap.weight == 0; }))
+        return foldPixels<Extreme>(destination, source, element);
+    const HostBuffer corner = cornerOf(source, element);
+    visitOrder<Extreme>(
+        corner, [&]<class Order, class T> { foldRows(destination, corner, Window<SumEntry<Order, T>>(element.taps)); });
 }
 
 // --- Counts ---
@@ -337,6 +343,15 @@ void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const
     }
     const KernelView pattern = binaryElement(element);
     decide(destination, source, pattern, {.limit = pattern.taps.size(), .result = false, .stays = true});
+}
+
+void lowestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    foldPixels<Lowest>(destination, source, element);
+}
+void highestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
+{
+    foldPixels<Highest>(destination, source, element);
 }
 
 bool thicken(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)

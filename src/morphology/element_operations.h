@@ -15,6 +15,11 @@ void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &so
 void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
                               std::int32_t mode);
 
+// The lowest or the highest pixel under an element, whatever its entries hold, but for missing ones. The pieces have
+// the same type and don't overlap; the source is readable as far around as the element reaches.
+void lowestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
+void highestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
+
 // Counts the pixels that equal their entries. With one of the flags 5 the result is all ones where all do, else 0; with
 // 0x10 where as many as the threshold do. Counts go into a destination of any type.
 void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
