@@ -80,7 +80,7 @@ void iterate(IteratedLayer layer, BufferObject &destination, BufferObject &sourc
 
 using RankLayer = PieceLayer<BufferObject &, BufferObject &, BufferObject *, std::int32_t, std::int32_t>;
 constexpr RankLayer rankFilter{0x2800E09,
-                               {.shown = {Shown::AsSource, Shown::Unpacked, Shown::Fixed}},
+                               {.shown = {Shown::AsSource, Shown::Alike, Shown::Fixed}},
                                Conversion::Wrap,
                                DispatchRank,
                                {1, 0, 2, 3, 4}};
@@ -274,7 +274,7 @@ void sumByElement(ElementLayer layer, BufferObject &destination, BufferObject &s
 
 // --- Thickening and thinning of figures ---
 
-constexpr WalkRule WholeNumbers{.shown = {Shown::AsSource, Shown::Unpacked}, .whole = true};
+constexpr WalkRule WholeNumbers{.shown = {Shown::AsSource, Shown::Alike}, .whole = true};
 constexpr IteratedLayer thickFigures{0x80100D, WholeNumbers, Conversion::Wrap, leading<ThickDriver>, {1, 0, 2, 3}};
 constexpr IteratedLayer thinFigures{0x80100C, WholeNumbers, Conversion::Wrap, leading<ThinDriver>, {1, 0, 2, 3}};
 
