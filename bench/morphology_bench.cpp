@@ -63,6 +63,18 @@ CoreIdentifier element(std::int32_t size, const std::vector<std::int32_t> &value
         CORE_SIGNED_32, CORE_STRUCTURING_ELEMENT, size);
 }
 
+// A disc of zeros.
+CoreIdentifier disc(std::int32_t size)
+{
+    const std::int32_t radius = size / 2;
+    return bench::image<std::int32_t>(
+        [=](std::int32_t x, std::int32_t y) {
+            const std::int32_t right = x - radius, down = y - radius;
+            return right * right + down * down <= radius * radius ? 0 : CORE_DONT_CARE;
+        },
+        CORE_SIGNED_32, CORE_STRUCTURING_ELEMENT, size);
+}
+
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),
                      floats = randomFloats(), floatResult = image(CORE_FLOAT_32), noise = randomBits(),
                      bits = image(CORE_ONE_BIT), letters = text(), table = randomTable(),
@@ -83,6 +95,7 @@ const bool registered[] = {
     median("median 5 x 5", 48, PIM_SQUARE_5, source, result),
     median("median 7 x 7", 370, square7, source, result),
     median("median 5 x 5, 1-bit", 21, PIM_SQUARE_5, noise, bits),
+    median("median 7 x 7, 1-bit", 350, square7, noise, bits),
     median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),
     median("median 7 x 7, float", 4700, square7, floats, floatResult),
     bench::inCopies("connectivity map, 1-bit noise", 34, [] { PimConnectMap(noise, bits, table); }),
@@ -91,6 +104,11 @@ const bool registered[] = {
     morphic("dilate with zeros, 5 x 5", 8, PIM_MORPHIC_DILATE, element(5, {0})),
     morphic("dilate with zeros, 15 x 15", 12.3, PIM_MORPHIC_DILATE, element(15, {0})),
     morphic("dilate with zeros, 40 x 40", 22, PIM_MORPHIC_DILATE, element(40, {0})),
+    morphic("dilate with a disc, 31 x 31", 60, PIM_MORPHIC_DILATE, disc(31)),
+    morphic("dilate with a disc, 61 x 61", 120, PIM_MORPHIC_DILATE, disc(61)),
+    bench::inCopies(
+        "dilate with a disc, 31 x 31, float", 240,
+        [entries = disc(31)] { PimMorphic(floats, floatResult, entries, PIM_MORPHIC_DILATE, 1, PIM_GREY); }),
     morphic("dilate with heights, 3 x 3", 8, PIM_MORPHIC_DILATE, element(3, {1, -2, 5, 7})),
     morphic("dilate with heights, 5 x 5", 20, PIM_MORPHIC_DILATE, element(5, {1, -2, 5, 7})),
     morphic("thicken with a mask", 6, PIM_MORPHIC_THICK,
@@ -98,6 +116,9 @@ const bool registered[] = {
     morphic("hit-or-miss, 3 x 3", 7.3, PIM_HIT_OR_MISS, element(3, {0, 1})),
     bench::inCopies("dilate a 1-bit image, 3 x 3", 12,
                     [ones = element(3, {1})] { PimMorphic(noise, bits, ones, PIM_MORPHIC_DILATE, 1, PIM_GREY); }),
+    bench::inCopies("dilate a 1-bit image, 31 x 31", 30,
+                    [ones = element(31, {1})] { PimMorphic(noise, bits, ones, PIM_MORPHIC_DILATE, 1, PIM_GREY); }),
+    bench::inCopies("thin a 1-bit image by masks, 5 times", 240, [] { PimThin(noise, bits, 5, PIM_GREY); }),
 };
 
 } // namespace

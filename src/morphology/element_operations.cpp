@@ -38,6 +38,19 @@ template <class Extreme, class T>
     forEachPixel<T>(joined, joinFive, line(0), line(1), line(2), line(3), line(4));
 }
 
+// Calls visitor(results, pixels) for blocks of a destination, with the pixels that lie under the element there.
+template <class Visitor>
+void forEachBlock(const HostBuffer &destination, const HostBuffer &corner, const KernelView &element,
+                  std::int32_t height, Visitor visitor)
+{
+    for (std::int32_t y = 0; y < destination.sizeY; y += height)
+        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
+            const HostBuffer results = destination.part(x, y, std::min(RunLength, destination.sizeX - x),
+                                                        std::min(height, destination.sizeY - y));
+            visitor(results, corner.part(x, y, results.sizeX + element.sizeX - 1, results.sizeY + element.sizeY - 1));
+        }
+}
+
 // A rectangle of several entries: lines grow down its columns, then across its rows, to and fro between two blocks that
 // stay in the cache.
 template <class Extreme, class T>
@@ -52,25 +65,68 @@ void foldRectangle(const HostBuffer &destination, const HostBuffer &corner, cons
     };
     const WorkPiece blocks[] = {makeBlock(), makeBlock()};
     std::size_t block = 0;
-    for (std::int32_t y = 0; y < destination.sizeY; y += height)
-        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
-            const HostBuffer results = destination.part(x, y, std::min(RunLength, destination.sizeX - x),
-                                                        std::min(height, destination.sizeY - y));
-            HostBuffer lines = corner.part(x, y, results.sizeX + element.sizeX - 1, results.sizeY + element.sizeY - 1);
-            for (const bool down : {true, false}) {
-                const std::int32_t longest = down ? element.sizeY : element.sizeX;
-                for (std::int32_t length = 1; length < longest; length *= 5) {
-                    const std::int32_t growth = std::min(4 * length, longest - length);
-                    const std::int32_t sizeX = lines.sizeX - (down ? 0 : growth),
-                                       sizeY = lines.sizeY - (down ? growth : 0);
-                    const bool last = sizeX == results.sizeX && sizeY == results.sizeY;
-                    const HostBuffer joined = last ? results : blocks[block].piece.part(0, 0, sizeX, sizeY);
-                    joinLines<Extreme, T>(joined, lines, length);
-                    lines = joined;
-                    block = 1 - block;
-                }
+    forEachBlock(destination, corner, element, height, [&](const HostBuffer &results, HostBuffer lines) {
+        for (const bool down : {true, false}) {
+            const std::int32_t longest = down ? element.sizeY : element.sizeX;
+            for (std::int32_t length = 1; length < longest; length *= 5) {
+                const std::int32_t growth = std::min(4 * length, longest - length);
+                const std::int32_t sizeX = lines.sizeX - (down ? 0 : growth), sizeY = lines.sizeY - (down ? growth : 0);
+                const bool last = sizeX == results.sizeX && sizeY == results.sizeY;
+                const HostBuffer joined = last ? results : blocks[block].piece.part(0, 0, sizeX, sizeY);
+                joinLines<Extreme, T>(joined, lines, length);
+                lines = joined;
+                block = 1 - block;
             }
         }
+    });
+}
+
+// Covers an element with runs of 1, 2, 4, ... pixels: one for each gapless part of its rows, or two that overlap. The
+// pixels under such a tap are the best ones of its run: `rows` of them for runs of one pixel, below them those for two.
+std::vector<Tap> coverWithRuns(std::span<const Tap> entries, std::int32_t rows)
+{
+    std::vector<Tap> runs;
+    for (std::size_t first = 0, next = 0; first < entries.size(); first = next) {
+        const auto &[column, row, weight] = entries[first];
+        std::int32_t length = 0;
+        for (; next < entries.size() && entries[next].row == row && entries[next].column == column + length; ++next)
+            ++length;
+        const std::int32_t level = std::bit_width(static_cast<std::uint32_t>(length)) - 1, rest = length - (1 << level);
+        runs.push_back({column, level * rows + row, 0});
+        if (rest > 0)
+            runs.push_back({column + rest, level * rows + row, 0});
+    }
+    return runs;
+}
+
+// Any other element. Returns false where runs don't pay, for it has few entries or many gaps.
+template <class Extreme, class T>
+bool foldRuns(const HostBuffer &destination, const HostBuffer &corner, const KernelView &element)
+{
+    const std::int32_t height = std::min(std::max(64, element.sizeY), destination.sizeY);
+    const std::int32_t rows = height + element.sizeY - 1;
+    const std::int32_t levels = std::bit_width(static_cast<std::uint32_t>(element.sizeX));
+    const std::vector<Tap> runs = coverWithRuns(element.taps, rows);
+    if (runs.size() + 5 * static_cast<std::size_t>(levels) >= element.taps.size()) // a level takes as long as 5 entries
+        return false;
+    const Window<PixelEntry<Extreme, T>> window(runs);
+    const WorkPiece work =
+        makeWorkPiece(*destination.system, std::min(RunLength, destination.sizeX) + element.sizeX - 1, levels * rows,
+                      corner.type, Contents::Anything);
+    forEachBlock(destination, corner, element, height, [&](const HostBuffer &results, const HostBuffer &pixels) {
+        HostBuffer best = work.piece.part(0, 0, pixels.sizeX, pixels.sizeY);
+        copyPixels(best, pixels);
+        for (std::int32_t level = 1; level < levels; ++level) {
+            const std::int32_t half = 1 << (level - 1);
+            const HostBuffer joined = work.piece.part(0, level * rows, best.sizeX - half, best.sizeY);
+            forEachPixel<T>(
+                joined, [](T left, T right) { return Extreme::of(left, right); }, rowsOf<T>(best),
+                rowsOf<T>(best.part(half, 0, joined.sizeX, joined.sizeY)));
+            best = joined;
+        }
+        foldRows(results, work.piece, window);
+    });
+    return true;
 }
 
 // The best pixel under an element, whatever its entries hold.
@@ -78,15 +134,15 @@ template <class Extreme>
 void foldPixels(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
 {
     const HostBuffer corner = cornerOf(source, element);
-    const bool rectangle =
-        element.taps.size() == static_cast<std::size_t>(element.sizeX) * static_cast<std::size_t>(element.sizeY) &&
-        element.taps.size() > 1;
+    const std::int64_t entries = std::ssize(element.taps), area = std::int64_t{element.sizeX} * element.sizeY;
     visitOrder<Extreme>(corner, [&]<class Order, class T> {
-        if (rectangle)
-            try {
+        try {
+            if (entries == area && entries > 1)
                 return foldRectangle<Order, T>(destination, corner, element);
-            } catch (const std::bad_alloc &) { // entry by entry, then: of several iterations no later one may fail
-            }
+            if (entries > 16 && foldRuns<Order, T>(destination, corner, element))
+                return;
+        } catch (const std::bad_alloc &) { // entry by entry, then: of several iterations no later one may fail
+        }
         foldRows(destination, corner, Window<PixelEntry<Order, T>>(element.taps));
     });
 }
@@ -175,6 +231,22 @@ KernelView binaryElement(const HostBuffer &element, bool inverted = false)
     for (Tap &tap : result.taps)
         tap.weight = (tap.weight != 0) != inverted ? 255 : 0;
     return result;
+}
+
+// Where all entries are alike, and one pixel or all must equal them, the lowest or the highest pixel tells.
+void decideMask(const HostBuffer &destination, const HostBuffer &source, const KernelView &element,
+                const Decision &decision)
+{
+    const std::vector<Tap> &taps = element.taps;
+    const bool one = decision.limit == 1;
+    if (taps.empty() || !(one || decision.limit == taps.size()) ||
+        std::ranges::any_of(taps, [&](const Tap &tap) { return tap.weight != taps[0].weight; }))
+        return decide(destination, source, element, decision);
+    const auto entry = static_cast<std::uint8_t>(taps[0].weight);
+    ((entry != 0) == one ? foldPixels<Highest> : foldPixels<Lowest>)(destination, source, element);
+    const std::uint8_t met = decision.result ? 255 : 0, kept = decision.stays ? 255 : 0;
+    const auto result = [=](std::uint8_t best, std::uint8_t pixel) { return best == entry ? met : pixel & kept; };
+    forEachPixel<std::uint8_t>(destination, result, rowsOf<std::uint8_t>(destination), rowsOf<std::uint8_t>(source));
 }
 
 // --- Thickening and thinning ---
@@ -292,7 +364,7 @@ void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &s
                               std::int32_t mode)
 {
     if ((mode & BinaryMode) != 0)
-        return decide(destination, source, binaryElement(element), {.limit = 1, .result = true, .stays = true});
+        return decideMask(destination, source, binaryElement(element), {.limit = 1, .result = true, .stays = true});
     foldSums<Highest>(destination, source, KernelView(element, CORE_DONT_CARE));
 }
 
@@ -300,7 +372,8 @@ void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &so
                              std::int32_t mode)
 {
     if ((mode & BinaryMode) != 0) // inverted entries count the pixels that fail
-        return decide(destination, source, binaryElement(element, true), {.limit = 1, .result = false, .stays = true});
+        return decideMask(destination, source, binaryElement(element, true),
+                          {.limit = 1, .result = false, .stays = true});
     KernelView heights(element, CORE_DONT_CARE);
     for (Tap &tap : heights.taps)
         tap.weight = -tap.weight;
@@ -312,10 +385,11 @@ void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &so
 {
     const bool binary = (flags & BinaryMode) != 0;
     const KernelView view = binary ? binaryElement(element) : KernelView(element, CORE_DONT_CARE);
+    const auto decideBy = binary ? decideMask : decide;
     if ((flags & 5) != 0)
-        return decide(destination, source, view, {.limit = view.taps.size()});
+        return decideBy(destination, source, view, {.limit = view.taps.size()});
     if ((flags & 0x10) != 0)
-        return decide(destination, source, view, {.limit = static_cast<std::size_t>(std::max(threshold, 0))});
+        return decideBy(destination, source, view, {.limit = static_cast<std::size_t>(std::max(threshold, 0))});
     visitPixelBits(source.type, [&]<class T> {
         countAgreeing<T>(destination, cornerOf(source, view), view.taps,
                          [&]<class Count>(std::int32_t x, std::int32_t y, std::int32_t length, Count *counts) {
@@ -332,7 +406,7 @@ void DispatchThick(const HostBuffer &destination, const HostBuffer &source, cons
         return;
     }
     const KernelView pattern = binaryElement(element);
-    decide(destination, source, pattern, {.limit = pattern.taps.size(), .result = true, .stays = true});
+    decideMask(destination, source, pattern, {.limit = pattern.taps.size(), .result = true, .stays = true});
 }
 
 void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element, std::int32_t mode)
@@ -342,7 +416,7 @@ void DispatchThin(const HostBuffer &destination, const HostBuffer &source, const
         return;
     }
     const KernelView pattern = binaryElement(element);
-    decide(destination, source, pattern, {.limit = pattern.taps.size(), .result = false, .stays = true});
+    decideMask(destination, source, pattern, {.limit = pattern.taps.size(), .result = false, .stays = true});
 }
 
 void lowestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)

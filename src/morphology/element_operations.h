@@ -15,8 +15,8 @@ void DispatchErodeStructElem(const HostBuffer &destination, const HostBuffer &so
 void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
                               std::int32_t mode);
 
-// The lowest or the highest pixel under an element, whatever its entries hold, but for missing ones. The pieces have
-// the same type and don't overlap; the source is readable as far around as the element reaches.
+// The lowest or the highest pixel under an element, whatever its entries hold; a NaN only where there is nothing else.
+// The pieces have the same type and don't overlap; the source is readable as far around as the element reaches.
 void lowestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
 void highestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
 

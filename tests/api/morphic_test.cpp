@@ -146,15 +146,42 @@ TEST(Morphic, IsExactForAllTypes)
                 }
 }
 
-// Without numbers of its own an element is an outline: here a disc.
+// A disc whose entries are all alike.
+Element discOf(std::int32_t size, Value entry)
+{
+    Element disc{CORE_SIGNED_32, size, size, {}};
+    const std::int32_t radius = size / 2;
+    for (std::int32_t y = -radius; y <= radius; ++y)
+        for (std::int32_t x = -radius; x <= radius; ++x)
+            disc.entries.push_back(x * x + y * y <= radius * radius ? entry : none);
+    return disc;
+}
+
+// Without numbers of its own an element is an outline: here a disc, also one wider than the image.
 TEST(Morphic, FollowsTheOutlineOfFlatElements)
 {
-    Element disc{CORE_SIGNED_32, 7, 7, {}};
-    for (int k = 0; k < 49; ++k)
-        disc.entries.push_back((k % 7 - 3) * (k % 7 - 3) + (k / 7 - 3) * (k / 7 - 3) <= 9 ? 0 : none);
-    for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_DILATE})
+    const Element disc = discOf(7, 0), large = discOf(11, 0);
+    for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_DILATE}) {
         for (const std::uint32_t type : test::AllTypes)
             disc.check(operation, PIM_GREY, type, type, 37, 12);
+        for (std::int32_t width = 1; width <= 40; ++width)
+            large.check(operation, PIM_GREY, CORE_UNSIGNED_8, CORE_UNSIGNED_8, width, 3);
+    }
+}
+
+// Masks under entries that are all alike: discs, and a square.
+TEST(Morphic, FollowsTheOutlineInMasks)
+{
+    for (const Value entry : {0, 1})
+        for (Element element : {discOf(9, entry), Element{CORE_SIGNED_32, 3, 3, std::vector<Value>(9, entry)}})
+            for (const std::int32_t overscan : {CORE_OVERSCAN_NEAREST, CORE_OVERSCAN_NONE})
+                for (const std::int32_t operation : operations) {
+                    element.overscan = overscan;
+                    element.check(operation, PIM_BINARY, CORE_ONE_BIT, CORE_ONE_BIT, 37, 12);
+                    element.check(operation, PIM_BINARY, CORE_SIGNED_8, CORE_FLOAT_32, 5, 4);
+                    if (HasFatalFailure())
+                        return;
+                }
 }
 
 TEST(Morphic, LeavesMissingPixelsOut)
@@ -166,6 +193,10 @@ TEST(Morphic, LeavesMissingPixelsOut)
         for (const std::int32_t operation : operations)
             element.check(operation, PIM_GREY, CORE_FLOAT_32, CORE_FLOAT_32, 37, 12);
     }
+    Element disc = discOf(7, 0);
+    disc.sparse = true;
+    for (const std::int32_t operation : {PIM_MORPHIC_ERODE, PIM_MORPHIC_DILATE})
+        disc.check(operation, PIM_GREY, CORE_FLOAT_32, CORE_FLOAT_32, 37, 12);
 }
 
 TEST(Morphic, ClampsWhereTheElementSaysSo)
@@ -218,22 +249,23 @@ TEST(Morphic, IsExactForEverySizeAndCentre)
 
 // A pixel spreads over the mirrored element, and a gap shrinks by it. The image is wider and higher than what is
 // computed at a time.
-TEST(Morphic, TakesFlatRectanglesOfAnySize)
+TEST(Morphic, TakesFlatElementsOfAnySize)
 {
-    for (const auto &[sizeX, sizeY] : {std::pair{7, 1}, std::pair{1, 40}, std::pair{15, 15}, std::pair{26, 70}}) {
-        Element element{CORE_SIGNED_16, sizeX, sizeY, std::vector<Value>(static_cast<std::size_t>(sizeX * sizeY), 0)};
-        element.centreX = sizeX / 3;
-        const auto buffer = element.make();
+    const auto rectangle = [](std::int32_t sizeX, std::int32_t sizeY) {
+        return Element{CORE_SIGNED_32, sizeX, sizeY, std::vector<Value>(static_cast<std::size_t>(sizeX * sizeY), 0)};
+    };
+    for (Element element :
+         {rectangle(7, 1), rectangle(1, 40), rectangle(15, 15), rectangle(26, 70), discOf(15, 0), discOf(71, 0)}) {
+        element.centreX = element.sizeX / 3;
         for (const std::int32_t operation : {PIM_MORPHIC_DILATE, PIM_MORPHIC_ERODE}) {
-            const Value around = operation == PIM_MORPHIC_DILATE ? 0 : 200;
             const Image source(CORE_UNSIGNED_8, 2100, 150), result(CORE_UNSIGNED_8, 2100, 150);
-            CoreBufClear(source, static_cast<double>(around));
+            CoreBufClear(source, operation == PIM_MORPHIC_DILATE ? 0 : 200);
+            Picture expected = source.get();
+            element.forEach([&](std::int32_t x, std::int32_t y, Value) { expected.at(2046 - x, 64 - y) = 9; });
             CoreBufClear(Image(source, 2046, 64, 1, 1), 9);
-            PimMorphic(source, result, *buffer, operation, 1, PIM_GREY);
-            CoreBufClear(
-                Image(source, 2046 - (sizeX - 1 - element.centreX), 64 - (sizeY - 1 - element.centreY), sizeX, sizeY),
-                9);
-            EXPECT_TRUE(result.pixels() == source.pixels()) << sizeX << " x " << sizeY << ", operation " << operation;
+            PimMorphic(source, result, *element.make(), operation, 1, PIM_GREY);
+            EXPECT_TRUE(result.pixels() == expected.pixels)
+                << element.sizeX << " x " << element.sizeY << ", operation " << operation;
         }
     }
 }
@@ -341,18 +373,21 @@ TEST(Morphic, IteratesInPlaceAsThroughOtherImages)
         }
 }
 
+// All pixels change, or none: what would only be faster with more memory does without it.
 TEST(Morphic, ChangesAllPixelsOrNoneWhereMemoryEnds)
 {
-    const auto square = Element{CORE_UNSIGNED_8, 9, 9, std::vector<Value>(81, 0)}.make();
     const Image source(CORE_UNSIGNED_8, 20, 20), result(CORE_UNSIGNED_16, 20, 20);
-    for (int first = 0; first < 8; ++first) {
-        CoreBufClear(result, 7);
-        pelx::test::failAllocations(first, 1);
-        PimMorphic(source, result, *square, PIM_MORPHIC_DILATE, 2, PIM_GREY);
-        pelx::test::failAllocations(0, 0);
-        const Value expected = CoreGetError(nullptr) != 0 ? 7 : 0;
-        EXPECT_EQ(result.pixels(), std::vector<Value>(400, expected)) << "allocation " << first;
-    }
+    for (const Element &element : {Element{CORE_SIGNED_32, 9, 9, std::vector<Value>(81, 0)}, discOf(9, 0)})
+        for (const std::uint32_t mode : {PIM_GREY, PIM_BINARY})
+            for (int first = 0; first < 12; ++first) {
+                const auto buffer = element.make();
+                CoreBufClear(result, 7);
+                pelx::test::failAllocations(first, 1);
+                PimMorphic(source, result, *buffer, PIM_MORPHIC_DILATE, 2, mode);
+                pelx::test::failAllocations(0, 0);
+                const Value expected = CoreGetError(nullptr) != 0 ? 7 : mode == PIM_GREY ? 0 : 65535;
+                EXPECT_EQ(result.pixels(), std::vector<Value>(400, expected)) << "allocation " << first;
+            }
 }
 
 // The first iteration makes a mask of numbers; those after it work on the mask, and on nothing beside it.
