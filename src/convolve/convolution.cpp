@@ -15,7 +15,8 @@ constexpr bool is16(PixelType type) { return depthOf(type) == 16; }
 struct Given {
     const HostBuffer &destination, &source;
     const KernelView &kernel;
-    SumRange range{kernel.taps, source.range}; // of the sums that count on pixels that keep to their range
+    // Of the sums. It counts on pixels that keep to their own range, but that of unsigned ones begins at 0 in any case.
+    SumRange range{kernel.taps, {isSigned(source.type) ? source.range.lowest : 0, source.range.highest}};
 
     // An unsigned 16-bit coefficient that a signed number can't hold is beyond all kernels for integers.
     bool fits(int bits) const

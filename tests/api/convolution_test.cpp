@@ -298,13 +298,24 @@ TEST(Convolution, ClampsOrWrapsByTheRangeOfTheSource)
         Value pixel, weight;
         double highest;
         Value expected;
+        double lowest = 0;
+        Value last = weight; // coefficient
     } cases[] = {
-        {4095, 2, 65535, 131040 - 65536}, {4095, 2, 32768, 131040 - 65536}, {4095, 2, 32767, 65535},
-        {4095, 2, 4095, 65535},           {60000, 30000, 4095, 65535}, // a pixel beyond its range overflows no sum
+        {4095, 2, 65535, 131040 - 65536},
+        {4095, 2, 32768, 131040 - 65536},
+        {4095, 2, 32767, 65535},
+        {4095, 2, 4095, 65535},
+        {60000, 30000, 4095, 65535}, // a pixel beyond its range overflows no sum
+        // Sums reach 32 bits where the pixel under the negative coefficient may be 0. It may, whatever the range says.
+        {1000, 4400, 32767, 36000000 % 65536, 1000, -30000},
+        {1000, 4300, 32767, 65535, 1000, -30000},
     };
     for (const auto &test : cases) {
-        const Image kernel(CORE_UNSIGNED_16, 4, 4, std::vector<Value>(16, test.weight), CORE_KERNEL);
+        std::vector<Value> weights(16, test.weight);
+        weights.back() = test.last;
+        const Image kernel(test.last < 0 ? CORE_SIGNED_16 : CORE_UNSIGNED_16, 4, 4, weights, CORE_KERNEL);
         const Image image(CORE_UNSIGNED_16, 30, 4, std::vector<Value>(120, test.pixel));
+        CoreBufControl(image, CORE_LOWEST, test.lowest);
         CoreBufControl(image, CORE_HIGHEST, test.highest);
         PimConvolve(image, image, kernel);
         EXPECT_EQ(image.pixels()[0], test.expected) << test.pixel << ", up to " << test.highest;
