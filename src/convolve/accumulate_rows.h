@@ -92,6 +92,8 @@ void sumProducts(Sum *sums, std::int32_t count, const RunSource &source, std::sp
         addTaps<n, start, Sum, S>(sums, count, source, taps.data());
         taps = taps.subspan(n);
     };
+    if (taps.empty())
+        return static_cast<void>(std::fill_n(sums, count, Sum{}));
     add.template operator()<1, true>();
     while (taps.size() >= 8)
         add.template operator()<8, false>();

@@ -83,6 +83,25 @@ Rounding chooseRounding(const Given &given)
     return powerOfTwo && !given.any(isInteger32) && given.fits(32) ? Rounding::Down : Rounding::TowardZero;
 }
 
+// In float images kernels of 3 x 3 and 5 x 5 elements count the pixels under zeros, too: a missing one shows in the
+// result. Other sizes skip them.
+bool countsZeros(const KernelView &kernel, PixelType source)
+{
+    return isFloat(source) && kernel.sizeX == kernel.sizeY && (kernel.sizeX == 3 || kernel.sizeX == 5);
+}
+
+// The taps of a kernel with those that are 0.
+std::vector<Tap> allTaps(const KernelView &kernel)
+{
+    std::vector<Tap> taps;
+    for (std::int32_t y = 0; y < kernel.sizeY; ++y)
+        for (std::int32_t x = 0; x < kernel.sizeX; ++x)
+            taps.push_back({x, y, 0});
+    for (const Tap &tap : kernel.taps)
+        taps[static_cast<std::size_t>(tap.row * kernel.sizeX + tap.column)] = tap;
+    return taps;
+}
+
 // The narrowest type for the image between two passes.
 std::optional<PixelType> typeThatHolds(const SumRange &range)
 {
@@ -106,10 +125,14 @@ Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source
     if (kernel.factor == 0) { // by definition every result is 0
         kernel.taps.clear();
         finish.factor = 1;
-    } else if (kernel.factor < 0) {
-        for (Tap &tap : kernel.taps)
-            tap.weight = -tap.weight;
-        finish.factor = -finish.factor;
+    } else {
+        if (countsZeros(kernel, source.type))
+            kernel.taps = allTaps(kernel);
+        if (kernel.factor < 0) {
+            for (Tap &tap : kernel.taps)
+                tap.weight = -tap.weight;
+            finish.factor = -finish.factor;
+        }
     }
     if (!splitInTwoPasses(destination, source, kernel, finish))
         pass_ = ConvolutionPass(kernel.taps, source.type, destination.type, finish);

@@ -35,8 +35,6 @@ ConvolutionPass::ConvolutionPass(std::vector<Tap> taps, PixelType source, PixelT
                                  std::optional<SumRange> range)
     : taps_(std::move(taps)), finish_(finish)
 {
-    if (taps_.empty())
-        taps_.push_back({0, 0, 0}); // a kernel of zeros
     const SumRange sums = range.value_or(SumRange(taps_, limitsOf(source)));
     const bool integers = !isFloat(source) && std::ranges::all_of(taps_, [](const Tap &tap) {
         return tap.weight == std::trunc(tap.weight);

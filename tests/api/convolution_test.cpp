@@ -322,6 +322,31 @@ TEST(Convolution, ClampsOrWrapsByTheRangeOfTheSource)
     }
 }
 
+// A missing pixel shows wherever it lies under a coefficient; in kernels of 3 x 3 and 5 x 5 elements under a zero, too.
+TEST(Convolution, KeepsMissingPixelsInTheirWindows)
+{
+    for (const std::int32_t size : {2, 3, 4, 5, 7})
+        for (const std::int32_t factor : {1, 0}) {
+            std::vector<Value> weights(static_cast<std::size_t>(size * size), 0), pixels(15 * 15, 3);
+            weights.front() = 2;
+            pixels[7 * 15 + 7] = NAN;
+            const Image kernel(CORE_SIGNED_8, size, size, weights, CORE_KERNEL);
+            CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_X, 0);
+            CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_Y, 0);
+            CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, factor);
+            const Image image(CORE_FLOAT_32, 15, 15, pixels);
+            PimConvolve(image, image, kernel);
+            const Picture result = image.get();
+            const std::int32_t reach = factor == 0 ? 0 : size == 3 || size == 5 ? size : 1;
+            for (std::int32_t y = 0; y < 15; ++y)
+                for (std::int32_t x = 0; x < 15; ++x) {
+                    const bool missing = x <= 7 && x > 7 - reach && y <= 7 && y > 7 - reach;
+                    ASSERT_PRED2(test::same, result.at(x, y), missing ? NAN : 6 * factor)
+                        << size << " / " << factor << " at " << x << ", " << y;
+                }
+        }
+}
+
 // --- Predefined filters ---
 
 using Pixel = std::function<Value(std::int32_t, std::int32_t)>;
