@@ -4,6 +4,7 @@
 
 #include "core/kernel_view.h"
 
+#include <bit>
 #include <span>
 
 #if defined(__AVX2__)
@@ -123,6 +124,37 @@ inline void sumByGroups(std::int32_t *sums, std::int32_t count, const RunSource 
         for (std::int32_t x = 0; x < count; ++x)
             sums[x] += partial[x];
         taps = taps.subspan(group);
+    }
+}
+
+// Adds one row to another.
+template <class Sum>
+void addRow(Sum *sums, const Sum *row, std::int32_t count)
+{
+#pragma GCC ivdep
+    for (std::int32_t x = 0; x < count; ++x)
+        sums[x] = static_cast<Sum>(sums[x] + row[x]);
+}
+
+// The sum of every number and its neighbours to the right, so many in all, at least 2. The sums of twice as many come
+// from two of those before, and of one more with one number more. There must be room for as many sums as numbers.
+template <class Sum>
+void sumNeighbours(Sum *sums, const Sum *numbers, std::int32_t count, std::int32_t neighbours)
+{
+    const Sum *shorter = numbers;
+    std::int32_t length = 1;
+    for (int shift = std::bit_width(static_cast<unsigned>(neighbours)) - 2; shift >= 0; --shift) {
+        const std::int32_t longer = neighbours >> shift, end = count + neighbours - longer;
+        if (longer % 2 == 0)
+#pragma GCC ivdep
+            for (std::int32_t x = 0; x < end; ++x)
+                sums[x] = static_cast<Sum>(shorter[x] + shorter[x + length]);
+        else
+#pragma GCC ivdep
+            for (std::int32_t x = 0; x < end; ++x)
+                sums[x] = static_cast<Sum>(shorter[x] + shorter[x + length] + numbers[x + 2 * length]);
+        shorter = sums;
+        length = longer;
     }
 }
 

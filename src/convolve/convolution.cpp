@@ -1,7 +1,5 @@
-// Convolution: choice of the processor tier, of the rounding, and of one or two passes.
+// Convolution: choice of the processor tier and of the rounding.
 #include "convolve/convolution.h"
-
-#include "convolve/separable_kernel.h"
 
 #include <bit>
 
@@ -102,19 +100,10 @@ std::vector<Tap> allTaps(const KernelView &kernel)
     return taps;
 }
 
-// The narrowest type for the image between two passes.
-std::optional<PixelType> typeThatHolds(const SumRange &range)
-{
-    for (const PixelType type : {PixelType::U8, PixelType::S8, PixelType::U16, PixelType::S16, PixelType::S32})
-        if (lowestValue(type) <= range.lowest && range.highest <= highestValue(type))
-            return type;
-    return std::nullopt;
-}
-
 } // namespace
 
 Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source, KernelView kernel)
-    : centreX_(kernel.centreX), centreY_(kernel.centreY), sizeY_(kernel.sizeY)
+    : centreX_(kernel.centreX), centreY_(kernel.centreY)
 {
     const Given given{destination, source, kernel};
     tier_ = chooseConvolutionTier(given);
@@ -122,59 +111,22 @@ Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source
                   .rounding = chooseRounding(given),
                   .absolute = kernel.absolute,
                   .clamp = kernel.saturate || tier_ != Tier::Portable};
+    if (countsZeros(kernel, source.type))
+        kernel.taps = allTaps(kernel);
     if (kernel.factor == 0) { // by definition every result is 0
         kernel.taps.clear();
         finish.factor = 1;
-    } else {
-        if (countsZeros(kernel, source.type))
-            kernel.taps = allTaps(kernel);
-        if (kernel.factor < 0) {
-            for (Tap &tap : kernel.taps)
-                tap.weight = -tap.weight;
-            finish.factor = -finish.factor;
-        }
+    } else if (kernel.factor < 0) {
+        for (Tap &tap : kernel.taps)
+            tap.weight = -tap.weight;
+        finish.factor = -finish.factor;
     }
-    if (!splitInTwoPasses(destination, source, kernel, finish))
-        pass_ = ConvolutionPass(kernel.taps, source.type, destination.type, finish);
-}
-
-bool Convolution::splitInTwoPasses(const HostBuffer &destination, const HostBuffer &source, const KernelView &kernel,
-                                   const Finish &finish)
-{
-    constexpr std::int64_t smallImage = 16384;        // pixels: too few for a second pass to pay
-    constexpr std::ptrdiff_t stripBytes = 256 * 1024; // of the image between the passes: it stays in the cache
-    const SumRange range(kernel.taps, limitsOf(source.type));
-    if (isFloat(source.type) || !range.fits(32) || kernel.sizeX < 3 || kernel.sizeY < 3 ||
-        std::int64_t{destination.sizeX} * destination.sizeY < smallImage)
-        return false;
-    const std::optional<Factors> factors = FactorSeparableKernel(kernel);
-    if (!factors)
-        return false;
-    const std::optional<PixelType> between = typeThatHolds(SumRange(factors->row, limitsOf(source.type)));
-    if (!between || !SplitConvolutionPays(source.type, *between, kernel.sizeX, kernel.sizeY))
-        return false;
-
-    const std::ptrdiff_t rows = stripBytes / (std::ptrdiff_t{destination.sizeX} * depthOf(*between) / 8);
-    intermediate_ = makeWorkPiece(*destination.system, destination.sizeX,
-                                  static_cast<std::int32_t>(rows) + 2 * kernel.sizeY, *between);
-    across_ = ConvolutionPass(factors->row, source.type, *between, {});
-    pass_ = ConvolutionPass(factors->column, *between, destination.type, finish, range);
-    return true;
+    pass_ = ConvolutionPass(kernel, source.type, destination, finish);
 }
 
 void Convolution::operator()(const HostBuffer &destination, const HostBuffer &source) const
 {
-    const HostBuffer corner = source.part(-centreX_, -centreY_, destination.sizeX, destination.sizeY);
-    if (intermediate_.memory == nullptr) {
-        pass_.run(destination, corner);
-    } else {
-        const std::int32_t width = destination.sizeX, strip = intermediate_.piece.sizeY - (sizeY_ - 1);
-        for (std::int32_t y = 0; y < destination.sizeY; y += strip) {
-            const std::int32_t height = std::min(strip, destination.sizeY - y);
-            across_.run(intermediate_.piece.part(0, 0, width, height + sizeY_ - 1), corner.part(0, y, width, height));
-            pass_.run(destination.part(0, y, width, height), intermediate_.piece);
-        }
-    }
+    pass_.run(destination, source.part(-centreX_, -centreY_, destination.sizeX, destination.sizeY));
     recordTier(tier_);
 }
 

@@ -20,16 +20,9 @@ public:
     void operator()(const HostBuffer &destination, const HostBuffer &source) const;
 
 private:
-    bool splitInTwoPasses(const HostBuffer &destination, const HostBuffer &source, const KernelView &kernel,
-                          const Finish &finish);
-
-    std::int32_t centreX_, centreY_, sizeY_;
+    std::int32_t centreX_, centreY_;
     Tier tier_;
     ConvolutionPass pass_;
-
-    // A separable kernel may take two passes: across into the intermediate image, strip by strip, then down.
-    ConvolutionPass across_;
-    WorkPiece intermediate_;
 };
 
 // Runs a convolution on single pieces, with the settings of the kernel buffer.

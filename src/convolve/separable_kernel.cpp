@@ -5,52 +5,56 @@
 
 namespace pelx::pim {
 
+namespace {
+
+bool isFlat(const std::vector<Tap> &factor)
+{
+    const auto differ = [](const Tap &tap, const Tap &next) {
+        return next.weight != tap.weight || next.column + next.row != tap.column + tap.row + 1;
+    };
+    return factor.size() > 3 && std::ranges::adjacent_find(factor, differ) == factor.end();
+}
+
+} // namespace
+
 std::optional<Factors> FactorSeparableKernel(const KernelView &kernel)
 {
-    if (isFloat(kernel.type) || kernel.taps.empty())
+    const auto counts = [](const Tap &tap) { return tap.weight != 0; };
+    const auto first = std::ranges::find_if(kernel.taps, counts);
+    if (isFloat(kernel.type) || first == kernel.taps.end())
         return std::nullopt;
 
     // The first row that isn't 0, without the greatest common divisor of its coefficients, is the row factor.
-    std::vector<std::int64_t> row(static_cast<std::size_t>(kernel.sizeX));
+    Factors factors;
+    factors.row.reserve(static_cast<std::size_t>(kernel.sizeX));
+    factors.column.reserve(static_cast<std::size_t>(kernel.sizeY));
     std::int64_t divisor = 0;
-    const std::int32_t reference = kernel.taps.front().row;
     for (const Tap &tap : kernel.taps)
-        if (tap.row == reference) {
-            row[static_cast<std::size_t>(tap.column)] = static_cast<std::int64_t>(tap.weight);
+        if (tap.row == first->row) {
+            factors.row.push_back({tap.column, 0, tap.weight});
             divisor = std::gcd(divisor, static_cast<std::int64_t>(tap.weight));
         }
-    Factors factors;
-    for (std::int32_t x = 0; x < kernel.sizeX; ++x)
-        if (std::int64_t &weight = row[static_cast<std::size_t>(x)]; weight != 0) {
-            weight /= divisor;
-            factors.row.push_back({x, 0, static_cast<double>(weight)});
-        }
+    for (Tap &tap : factors.row)
+        tap.weight /= std::copysign(static_cast<double>(divisor), first->weight);
 
     // Every other row must be a multiple of it: as many coefficients at the same places, each the same multiple.
-    for (std::size_t first = 0; first < kernel.taps.size(); first += factors.row.size()) {
-        const Tap &start = kernel.taps[first];
-        const double multiple = start.weight / factors.row.front().weight;
-        for (std::size_t k = 0; k < factors.row.size(); ++k) {
-            if (first + k >= kernel.taps.size())
-                return std::nullopt;
-            const Tap &tap = kernel.taps[first + k];
-            if (tap.row != start.row || tap.column != factors.row[k].column ||
-                tap.weight != multiple * factors.row[k].weight)
+    const std::size_t size = factors.row.size();
+    const auto place = static_cast<std::size_t>(std::ranges::find_if(factors.row, counts) - factors.row.begin());
+    if (kernel.taps.size() % size != 0)
+        return std::nullopt;
+    for (std::size_t start = 0; start < kernel.taps.size(); start += size) {
+        const std::int32_t row = kernel.taps[start].row;
+        const double multiple = kernel.taps[start + place].weight / factors.row[place].weight;
+        for (std::size_t k = 0; k < size; ++k) {
+            const Tap &tap = kernel.taps[start + k], &factor = factors.row[k];
+            if (tap.row != row || tap.column != factor.column || tap.weight != multiple * factor.weight)
                 return std::nullopt;
         }
-        factors.column.push_back({0, start.row, multiple});
+        factors.column.push_back({0, row, multiple});
     }
+    factors.flatRow = isFlat(factors.row);
+    factors.flatColumn = isFlat(factors.column);
     return factors;
-}
-
-bool SplitConvolutionPays(PixelType source, PixelType intermediate, std::int32_t sizeX, std::int32_t sizeY)
-{
-    const bool narrow = depthOf(intermediate) == 16;
-    switch (depthOf(source)) {
-    case 8: return narrow ? sizeY > 5 && sizeX > 3 : sizeY > 3 && sizeX > 2;
-    case 16: return narrow ? sizeY > 4 || sizeX > 9 : sizeY > 3 && sizeX > 2;
-    default: return sizeY > 6 && sizeX > 4;
-    }
 }
 
 } // namespace pelx::pim

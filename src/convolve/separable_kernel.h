@@ -9,12 +9,19 @@ namespace pelx::pim {
 
 struct Factors {
     std::vector<Tap> row, column;
+
+    // Whether they are runs of more than 3 equal coefficients (in rows these are 1): such sums take the same time at
+    // any length.
+    bool flatRow = false, flatColumn = false;
+
+    // How long both take for a pixel, in products.
+    double products() const
+    {
+        return static_cast<double>((flatRow ? 3 : row.size()) + (flatColumn ? 3 : column.size()));
+    }
 };
 
 // The factors of a kernel of integers, whose products are exactly its coefficients; nothing for other kernels.
 std::optional<Factors> FactorSeparableKernel(const KernelView &kernel);
-
-// Whether two passes are faster, by the types of the source and of the image between the passes.
-bool SplitConvolutionPays(PixelType source, PixelType intermediate, std::int32_t sizeX, std::int32_t sizeY);
 
 } // namespace pelx::pim

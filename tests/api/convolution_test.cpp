@@ -99,7 +99,14 @@ std::vector<Value> randomWeights(std::int32_t count, std::int32_t lowest, std::i
     return weights;
 }
 
-constexpr std::uint32_t narrowTypes[] = {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_SIGNED_16};
+Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height)
+{
+    std::mt19937 random(7);
+    Picture picture{width, height, std::vector<Value>(static_cast<std::size_t>(width * height))};
+    for (Value &pixel : picture.pixels)
+        pixel = test::randomPixel(type, random);
+    return picture;
+}
 
 TEST(Convolution, IsExactForEverySizeAndCentre)
 {
@@ -207,22 +214,24 @@ TEST(Convolution, TreatsTheBorderByTheOverscanMode)
         }
 }
 
+std::vector<Value> product(const std::vector<Value> &column, const std::vector<Value> &row)
+{
+    std::vector<Value> weights;
+    for (const Value down : column)
+        for (const Value across : row)
+            weights.push_back(down * across);
+    return weights;
+}
+
 TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
 {
     std::mt19937 random(6);
-    const auto product = [](const std::vector<Value> &column, const std::vector<Value> &row) {
-        std::vector<Value> weights;
-        for (const Value down : column)
-            for (const Value across : row)
-                weights.push_back(down * across);
-        return weights;
-    };
-    // The image between the passes takes 8, 16 and 32 bits, signed and unsigned.
+    // The sums take 16 and 32 bits.
     const std::vector<Value> ones(7, 1), mixed{-3, 0, 2, 5, -1, 1, 4}, large{100, 200, 50, 3, 7, 90, 12};
     const std::vector<Value> single{0, 0, 1, 0}, pair{1, 1, 0, 1}, difference{-1, 0, 1, 0};
     const std::vector<Value> factors[][2] = {{ones, single}, {mixed, difference}, {ones, pair}, {large, pair}};
     for (const auto &[column, row] : factors)
-        for (const std::uint32_t source : {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16})
+        for (const std::uint32_t source : {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32})
             for (const std::uint32_t destination : {CORE_SIGNED_16, CORE_FLOAT_32}) {
                 Kernel kernel{CORE_SIGNED_16, 4, 7, product(column, row), 2, 5, 49, false, true};
                 kernel.check(source, destination, 260, 64);
@@ -233,29 +242,44 @@ TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
             }
 }
 
-// The image between the passes holds only a few such long rows at once.
-TEST(Convolution, InTwoPassesGoesStripByStrip)
+// Equal coefficients beside or below each other have a way of their own, and so have sums that no integer holds.
+TEST(Convolution, OfSeparableKernelsIsExactForAllTypes)
 {
-    constexpr std::int32_t width = 20000, height = 50;
-    Picture picture{width, height, {}};
-    std::mt19937 random(9);
-    std::vector<Value> rows;
-    for (std::int32_t y = 0; y < height; ++y) {
-        rows.push_back(test::randomPixel(CORE_UNSIGNED_8, random));
-        picture.pixels.insert(picture.pixels.end(), width, rows.back());
-    }
-    const Image image(CORE_UNSIGNED_8, width, height);
-    image.put(picture);
-    const Image kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL);
-    CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 49);
-    PimConvolve(image, image, kernel);
-    const Picture result = image.get();
-    for (std::int32_t y = 0; y < height; ++y) {
-        Value sum = 0;
-        for (std::int32_t row = y - 3; row <= y + 3; ++row)
-            sum += rows[static_cast<std::size_t>(std::clamp(row, 0, height - 1))];
-        for (const std::int32_t x : {0, width / 2, width - 1})
-            EXPECT_EQ(result.at(x, y), std::floor(sum / 7)) << x << ", " << y;
+    const std::vector<Value> single{1}, ones(9, 1), many(31, 1), threes(6, -3), right{0, 0, 1, 1, 1, 1},
+        binomial{1, 6, 15, 20, 15, 6, 1}, gaps{0, 2, 0, 0, -1, 0}, large{0, 30000, 65535, 30000, 1};
+    const std::vector<Value> factors[][2] = {
+        {ones, ones},     {threes, right}, {binomial, binomial}, {binomial, many},  {ones, gaps},
+        {threes, single}, {single, many},  {gaps, ones},         {right, binomial}, {large, binomial}};
+    for (const auto &[column, row] : factors)
+        for (const std::uint32_t source : test::AllTypes) {
+            const auto sizeX = static_cast<std::int32_t>(row.size()), sizeY = static_cast<std::int32_t>(column.size());
+            const Kernel kernel{CORE_SIGNED_32, sizeX, sizeY, product(column, row), sizeX / 3, sizeY - 1, 100};
+            for (const std::int32_t width : {sizeX, sizeX + 20})
+                kernel.check(source, CORE_FLOAT_32, width, 25);
+            if (HasFatalFailure())
+                return;
+        }
+}
+
+// Only a part of such long rows is computed at once.
+TEST(Convolution, OfWideImagesHasNoSeams)
+{
+    constexpr std::int32_t width = 39 * 512 + 2, height = 50;
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32}) {
+        const Picture before = randomPicture(CORE_UNSIGNED_8, width, height);
+        const Image image(type, width, height), kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL);
+        image.put(before);
+        CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 64);
+        PimConvolve(image, image, kernel);
+        const Picture result = image.get();
+        for (std::int32_t x = 0; x < width; x += x % 512 == 0 || x % 512 == 511 ? 1 : 510)
+            for (std::int32_t y = 0; y < height; ++y) {
+                Value sum = 0;
+                for (std::int32_t k = 0; k < 49; ++k)
+                    sum += before.at(std::clamp(x + k % 7 - 3, 0, width - 1), std::clamp(y + k / 7 - 3, 0, height - 1));
+                ASSERT_EQ(result.at(x, y), test::isFloat(type) ? sum / 64 : std::floor(sum / 64))
+                    << test::nameOf(type) << " at " << x << ", " << y;
+            }
     }
 }
 
@@ -325,26 +349,28 @@ TEST(Convolution, ClampsOrWrapsByTheRangeOfTheSource)
 // A missing pixel shows wherever it lies under a coefficient; in kernels of 3 x 3 and 5 x 5 elements under a zero, too.
 TEST(Convolution, KeepsMissingPixelsInTheirWindows)
 {
+    constexpr std::int32_t side = 30, missing = 12;
     for (const std::int32_t size : {2, 3, 4, 5, 7})
-        for (const std::int32_t factor : {1, 0}) {
-            std::vector<Value> weights(static_cast<std::size_t>(size * size), 0), pixels(15 * 15, 3);
-            weights.front() = 2;
-            pixels[7 * 15 + 7] = NAN;
-            const Image kernel(CORE_SIGNED_8, size, size, weights, CORE_KERNEL);
-            CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_X, 0);
-            CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_Y, 0);
-            CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, factor);
-            const Image image(CORE_FLOAT_32, 15, 15, pixels);
-            PimConvolve(image, image, kernel);
-            const Picture result = image.get();
-            const std::int32_t reach = factor == 0 ? 0 : size == 3 || size == 5 ? size : 1;
-            for (std::int32_t y = 0; y < 15; ++y)
-                for (std::int32_t x = 0; x < 15; ++x) {
-                    const bool missing = x <= 7 && x > 7 - reach && y <= 7 && y > 7 - reach;
-                    ASSERT_PRED2(test::same, result.at(x, y), missing ? NAN : 6 * factor)
-                        << size << " / " << factor << " at " << x << ", " << y;
-                }
-        }
+        for (const Value others : {0, 2})
+            for (const std::int32_t factor : {1, 0}) {
+                std::vector<Value> weights(static_cast<std::size_t>(size * size), others), pixels(side * side, 3);
+                weights.front() = 2;
+                pixels[missing * side + missing] = NAN;
+                const Image kernel(CORE_SIGNED_8, size, size, weights, CORE_KERNEL);
+                CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_X, 0);
+                CoreBufControlNeighborhood(kernel, CORE_KERNEL_CENTRE_Y, 0);
+                CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, factor);
+                const Image image(CORE_FLOAT_32, side, side, pixels);
+                PimConvolve(image, image, kernel);
+                const Picture result = image.get();
+                const std::int32_t reach = factor == 0 ? 0 : others != 0 || size == 3 || size == 5 ? size : 1;
+                const auto reaches = [=](std::int32_t from) { return from <= missing && from > missing - reach; };
+                const Value sum = factor * 3 * (others == 0 ? 2 : 2 * size * size);
+                for (std::int32_t y = 0; y < side; ++y)
+                    for (std::int32_t x = 0; x < side; ++x)
+                        ASSERT_PRED2(test::same, result.at(x, y), reaches(x) && reaches(y) ? NAN : sum)
+                            << size << " x " << size << " / " << factor << " at " << x << ", " << y;
+            }
 }
 
 // --- Predefined filters ---
@@ -454,15 +480,6 @@ std::optional<Value> interpolate(const Picture &picture, Value x, Value y, std::
     const Value lower = (1 - partX) * picture.at(left, bottom) + partX * picture.at(right, bottom);
     const Value value = (1 - partY) * upper + partY * lower;
     return test::isFloat(type) ? single(value) : isWide(type) ? std::trunc(value) : std::floor(value);
-}
-
-Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height)
-{
-    std::mt19937 random(7);
-    Picture picture{width, height, std::vector<Value>(static_cast<std::size_t>(width * height))};
-    for (Value &pixel : picture.pixels)
-        pixel = test::randomPixel(type, random);
-    return picture;
 }
 
 TEST(Translation, MovesBySixteenthsOfAPixel)
