@@ -98,6 +98,8 @@ const bool registered[] = {
     median("median 7 x 7, 1-bit", 350, square7, noise, bits),
     median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),
     median("median 7 x 7, float", 4700, square7, floats, floatResult),
+    bench::inCopies("last rank, 15 x 15", 12.3,
+                    [large = element(15, {1})] { PimRank(source, result, large, 225, PIM_GREY); }),
     bench::inCopies("connectivity map, 1-bit noise", 34, [] { PimConnectMap(noise, bits, table); }),
     bench::inCopies("connectivity map, 1-bit text", 20, [] { PimConnectMap(letters, bits, table); }),
     morphic("dilate with zeros, 3 x 3", 5.3, PIM_MORPHIC_DILATE, element(3, {0})),

@@ -3,6 +3,7 @@
 
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
+#include "morphology/element_operations.h"
 #include "morphology/order.h"
 #include "morphology/window.h"
 #include "pelxim/pelxim.h"
@@ -71,17 +72,17 @@ void selectByExchanges(T *results, std::int32_t length, const RunSource &source,
     }
 }
 
-// Null where there is no such function.
+// Null where there is no such function. The rank is neither the first nor the last one.
 template <class T>
 Select<T> findExchanges(std::size_t entries, std::size_t rank)
 {
-    const auto anyRank = [rank]<std::size_t... below>(std::index_sequence<below...>)->Select<T>
+    const auto anyRank = [rank]<std::size_t... k>(std::index_sequence<k...>)->Select<T>
     {
-        constexpr Select<T> functions[] = {selectByExchanges<T, below, sizeof...(below) - 1 - below>...};
-        return functions[rank - 1];
+        constexpr Select<T> functions[] = {selectByExchanges<T, k + 1, sizeof...(k) - k>...};
+        return functions[rank - 2];
     };
-    return entries == 5                  ? anyRank(std::make_index_sequence<5>{})
-           : entries == 9                ? anyRank(std::make_index_sequence<9>{})
+    return entries == 5                  ? anyRank(std::make_index_sequence<3>{})
+           : entries == 9                ? anyRank(std::make_index_sequence<7>{})
            : entries == 25 && rank == 13 ? selectByExchanges<T, 12, 12>
                                          : nullptr;
 }
@@ -205,6 +206,10 @@ void DispatchRank(const HostBuffer &destination, const HostBuffer &source, const
     const std::size_t place = rank == PIM_MEDIAN ? (entries + 1) / 2
                               : rank < 0         ? entries
                                                  : std::clamp<std::size_t>(static_cast<std::size_t>(rank), 1, entries);
+    if (place == 1)
+        return lowestUnder(destination, source, view);
+    if (place == entries)
+        return highestUnder(destination, source, view);
     const HostBuffer corner = cornerOf(source, view);
     if (isFloat(destination.type) && (findExchanges<float>(entries, place) == nullptr || hasMissingPixels(corner)))
         rankFloats(destination, corner, view.taps, place);
