@@ -94,6 +94,7 @@ const bool registered[] = {
     median("median 3 x 3", 9, PIM_SQUARE_3, source, result),
     median("median 5 x 5", 48, PIM_SQUARE_5, source, result),
     median("median 7 x 7", 370, square7, source, result),
+    median("median 51 x 51", 900, element(51, {1}), source, result),
     median("median 5 x 5, 1-bit", 21, PIM_SQUARE_5, noise, bits),
     median("median 7 x 7, 1-bit", 350, square7, noise, bits),
     median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),

@@ -26,6 +26,8 @@ struct KernelView {
     KernelView() = default;
     // Entries with the value `absent` are left out.
     explicit KernelView(const HostBuffer &kernel, double absent = 0);
+
+    bool isComplete() const { return std::ssize(taps) == std::int64_t{sizeX} * sizeY; } // none is absent
 };
 
 // The pixels under a run of neighbouring outputs in one row: those of its first output start at the corner.

@@ -134,10 +134,10 @@ template <class Extreme>
 void foldPixels(const HostBuffer &destination, const HostBuffer &source, const KernelView &element)
 {
     const HostBuffer corner = cornerOf(source, element);
-    const std::int64_t entries = std::ssize(element.taps), area = std::int64_t{element.sizeX} * element.sizeY;
+    const std::size_t entries = element.taps.size();
     visitOrder<Extreme>(corner, [&]<class Order, class T> {
         try {
-            if (entries == area && entries > 1)
+            if (element.isComplete() && entries > 1)
                 return foldRectangle<Order, T>(destination, corner, element);
             if (entries > 16 && foldRuns<Order, T>(destination, corner, element))
                 return;

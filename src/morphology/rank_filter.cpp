@@ -5,6 +5,7 @@
 #include "core/pixel_copy.h"
 #include "morphology/element_operations.h"
 #include "morphology/order.h"
+#include "morphology/rank_by_histograms.h"
 #include "morphology/window.h"
 #include "pelxim/pelxim.h"
 
@@ -211,6 +212,8 @@ void DispatchRank(const HostBuffer &destination, const HostBuffer &source, const
     if (place == entries)
         return highestUnder(destination, source, view);
     const HostBuffer corner = cornerOf(source, view);
+    if (view.isComplete() && entries >= 12 * 12 && depthOf(destination.type) == 8) // fewer are faster bit by bit
+        return rankByHistograms(destination, corner, place);
     if (isFloat(destination.type) && (findExchanges<float>(entries, place) == nullptr || hasMissingPixels(corner)))
         rankFloats(destination, corner, view.taps, place);
     else

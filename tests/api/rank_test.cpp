@@ -2,6 +2,8 @@
 #include "support/error.h"
 #include "support/neighbourhood_check.h"
 
+#include "core/test_controls.h"
+
 #include <pelxim/pelxim.h>
 
 #include <gtest/gtest.h>
@@ -116,6 +118,25 @@ TEST(Rank, TakesElementsOfAnySize)
         }
 }
 
+TEST(Rank, TakesLargeRectanglesOfBytes)
+{
+    constexpr struct {
+        std::int32_t sizeX, sizeY, rank, width, height;
+    } cases[] = {
+        {13, 12, PIM_MEDIAN, 530, 2},                                           // wider than what is ranked at a time
+        {31, 31, PIM_MEDIAN, 9, 20},  {150, 1, 20, 9, 3}, {2, 100, 199, 20, 3}, //
+        {190, 180, 34000, 2, 2}, // 16 bits don't hold the number of entries
+    };
+    for (const auto &[sizeX, sizeY, rank, width, height] : cases)
+        for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_8}) {
+            const Element element{CORE_UNSIGNED_8, sizeX, sizeY,
+                                  std::vector<Value>(static_cast<std::size_t>(sizeX * sizeY), 1)};
+            element.check(type, type, rank, width, height);
+            if (HasFatalFailure())
+                return;
+        }
+}
+
 // In an image higher than what is ranked at a time.
 TEST(Rank, LeavesMissingPixelsOut)
 {
@@ -126,6 +147,30 @@ TEST(Rank, LeavesMissingPixelsOut)
         any.check(CORE_FLOAT_32, CORE_FLOAT_32, rank, 21, 70);
         square.check(CORE_FLOAT_32, CORE_FLOAT_32, 2 * rank, 21, 4);
     }
+}
+
+// Where memory ends, all strips are done or none.
+TEST(Rank, ThatFindsNoMemoryLeavesTheDestination)
+{
+    std::mt19937 random(3);
+    const Image source(CORE_UNSIGNED_8, 600, 40), result(CORE_UNSIGNED_8, 600, 40);
+    source.putNoise(random);
+    const Image element(CORE_UNSIGNED_8, 13, 13, std::vector<Value>(169, 1), CORE_STRUCTURING_ELEMENT);
+    PimRank(source, result, element, PIM_MEDIAN, PIM_GREY);
+    const std::vector<Value> medians = result.pixels(), untouched(medians.size(), 7);
+    pelx::test::cutIntoStrips(13);
+    bool failed = true;
+    for (int first = 0; failed && first < 20; ++first) {
+        CoreBufClear(result, 7);
+        pelx::test::failAllocations(first, 1000);
+        PimRank(source, result, element, PIM_MEDIAN, PIM_GREY);
+        pelx::test::failAllocations(0, 0);
+        failed = CoreGetError(nullptr) != 0;
+        ASSERT_EQ(result.pixels(), failed ? untouched : medians) << "allocation " << first;
+        EXPECT_TRUE(failed || first > 1);
+    }
+    EXPECT_FALSE(failed);
+    pelx::test::cutIntoStrips(0);
 }
 
 TEST(Rank, RemovesSpecksAndKeepsEdges)
