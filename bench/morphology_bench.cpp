@@ -78,6 +78,8 @@ CoreIdentifier disc(std::int32_t size)
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),
                      floats = randomFloats(), floatResult = image(CORE_FLOAT_32), noise = randomBits(),
                      bits = image(CORE_ONE_BIT), letters = text(), table = randomTable(),
+                     narrow = CoreBufChild2d(source, 0, 0, 63, 1000),
+                     narrowResult = CoreBufChild2d(result, 0, 0, 63, 1000),
                      square7 = CoreBufAlloc2d(CORE_HOST_SYSTEM, 7, 7, CORE_UNSIGNED_8, CORE_STRUCTURING_ELEMENT);
 
 bool morphic(const char *name, double limit, std::int32_t operation, CoreIdentifier entries)
@@ -95,6 +97,7 @@ const bool registered[] = {
     median("median 5 x 5", 48, PIM_SQUARE_5, source, result),
     median("median 7 x 7", 370, square7, source, result),
     median("median 51 x 51", 900, element(51, {1}), source, result),
+    median("median 5 x 5, 63 columns", 3, PIM_SQUARE_5, narrow, narrowResult),
     median("median 5 x 5, 1-bit", 21, PIM_SQUARE_5, noise, bits),
     median("median 7 x 7, 1-bit", 350, square7, noise, bits),
     median("median 3 x 3, float", 53, PIM_SQUARE_3, floats, floatResult),

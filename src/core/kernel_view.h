@@ -46,15 +46,26 @@ constexpr std::int32_t RunLength = 2048; // what is computed for a run stays in 
 
 // Calls visitor(x, y, length, source) for every run of a destination. The pixel at the source's own corner lies under
 // the first element of the kernel when that is applied to the destination's pixel (0, 0).
+//
+// The pixels at the end of a row that don't fill a vector of 16 bytes are computed one by one. From `many` of them on,
+// a last run fills one with pixels that come twice; but not where results may lie in place of their sources.
 template <class Visitor>
-void forEachRun(const HostBuffer &destination, const HostBuffer &source, Visitor visitor)
+void forEachRun(const HostBuffer &destination, const HostBuffer &source, Visitor visitor, std::int32_t many = 9)
 {
-    for (std::int32_t y = 0; y < destination.sizeY; ++y)
-        for (std::int32_t x = 0; x < destination.sizeX; x += RunLength) {
+    const std::int32_t sizeX = destination.sizeX, vector = 128 / source.depth(), rest = sizeX % vector;
+    const bool fills = rest >= many && sizeX > vector && !overlap(destination, source);
+    const std::int32_t end = fills ? sizeX - rest : sizeX;
+    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
+        const auto visit = [&](std::int32_t x, std::int32_t length) {
             const std::byte *const corner =
                 source.address + y * source.pitchBytes + std::ptrdiff_t{x} * source.depth() / 8;
-            visitor(x, y, std::min(RunLength, destination.sizeX - x), RunSource{corner, source.pitchBytes});
-        }
+            visitor(x, y, length, RunSource{corner, source.pitchBytes});
+        };
+        for (std::int32_t x = 0; x < end; x += RunLength)
+            visit(x, std::min(RunLength, end - x));
+        if (fills)
+            visit(sizeX - vector, vector);
+    }
 }
 
 } // namespace pelx

@@ -134,9 +134,10 @@ template <class T>
 void rankNumbers(const HostBuffer &destination, const HostBuffer &corner, std::span<const Tap> taps, std::size_t rank)
 {
     const auto forRuns = [&](auto find) {
-        forEachRun(destination, corner, [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
+        const auto findRun = [&](std::int32_t x, std::int32_t y, std::int32_t length, const RunSource &run) {
             find(rowsOf<T>(destination).row(y) + x, length, run, taps);
-        });
+        };
+        forEachRun(destination, corner, findRun, 4); // a single pixel takes long
     };
     const auto byBits = [&]<class Count> {
         forRuns([rank](T *results, std::int32_t length, const RunSource &run, std::span<const Tap> under) {

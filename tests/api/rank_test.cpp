@@ -118,6 +118,20 @@ TEST(Rank, TakesElementsOfAnySize)
         }
 }
 
+TEST(Rank, FindsMediansAtAnyWidth)
+{
+    const Element square{CORE_UNSIGNED_8, 5, 5, std::vector<Value>(25, 1)},
+        cross{CORE_SIGNED_32, 3, 3, {none, 1, none, 1, 1, 1, none, 1, none}},
+        row{CORE_UNSIGNED_8, 7, 1, {1, 1, 1, 1, 1, 1, 1}};
+    for (std::int32_t width = 1; width <= 40; ++width)
+        for (const Element &element : {square, cross, row}) {
+            element.check(CORE_UNSIGNED_8, CORE_UNSIGNED_8, PIM_MEDIAN, width, 2);
+            element.check(CORE_SIGNED_16, CORE_SIGNED_16, PIM_MEDIAN, width, 2);
+            if (HasFatalFailure())
+                return;
+        }
+}
+
 TEST(Rank, TakesLargeRectanglesOfBytes)
 {
     constexpr struct {
