@@ -1,0 +1,1 @@
+#error "The library took a header of the application."
