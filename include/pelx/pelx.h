@@ -2,7 +2,8 @@
  *
  * Every object is named by an identifier, a number from 65536 on: smaller constants name nothing. A function that fails
  * returns 0 or does nothing, and leaves an error for CoreGetError. Every function below but CoreGetError starts with
- * the error cleared. Errors belong to the calling thread; several threads may work at once, on different images.
+ * the error cleared. Errors belong to the calling thread; several threads may work at once, on different images, each
+ * with a stack of at least 96 KB.
  */
 #ifndef PELX_PELX_H
 #define PELX_PELX_H
@@ -62,7 +63,8 @@ CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t of
 CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t offsetX, int32_t offsetY, int32_t sizeX,
                                    int32_t sizeY);
 
-/* Frees a buffer. Views of it stay valid until they are freed themselves. */
+/* Frees a buffer. Views of it stay valid until they are freed themselves; but its identifier, which is still their
+ * CORE_PARENT, may name another buffer one day. */
 void CoreBufFree(CoreIdentifier buffer);
 
 /* Fills every pixel with a value, cut down to the pixel type (300 is 44 in an unsigned 8-bit image). */
@@ -87,9 +89,10 @@ void CoreBufGet2d(CoreIdentifier buffer, void *pixels);
 
 int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
-/* The lowest and the highest value that the pixels of an image have: at first what their type can hold, in a view as in
- * its parent. An image whose pixels use 12 of 16 bits has the highest value 4095. Two things look at this range: the
- * colour conversion PimConvert, and convolutions without saturation (below). Integer images cut fractions off. */
+/* The lowest and the highest value that the pixels of an image have: at first what their type can hold, in a view what
+ * its parent has when the view is made. An image whose pixels use 12 of 16 bits has the highest value 4095. Two things
+ * look at this range: the colour conversion PimConvert, and convolutions without saturation (below). Integer images cut
+ * fractions off. */
 #define CORE_LOWEST 0x2000000u
 #define CORE_HIGHEST 0x4000000u
 
@@ -97,7 +100,7 @@ void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value);
 
 /* --- Kernels and structuring elements ------------------------------------------------------------------------- */
 
-/* How a kernel or a structuring element is applied: */
+/* How a kernel or a structuring element is applied; a view of one begins with the defaults: */
 #define CORE_KERNEL_ABSOLUTE 50   /* CORE_ON: results lose their sign; CORE_OFF is the default */
 #define CORE_KERNEL_SATURATION 51 /* CORE_ON: results that the destination can't hold are clamped; see below */
 #define CORE_KERNEL_FACTOR 52     /* sums are divided by it; 1 is the default, 0 makes every result 0 */
@@ -126,7 +129,7 @@ void CoreBufControl(CoreIdentifier buffer, uint32_t setting, double value);
 #define CORE_OFF (-9999)
 #define CORE_CENTRE 0x10000000
 
-/* Around a view lie the pixels of its parent. Beyond the outermost image lies: */
+/* Around a view, also one of another view, lie the pixels of the outermost image. Beyond that lies: */
 #define CORE_OVERSCAN_NEAREST 0x1000059  /* the nearest pixel of the image; the default */
 #define CORE_OVERSCAN_CONSTANT 0x1000060 /* the overscan value */
 #define CORE_OVERSCAN_NONE (-9999) /* nothing, nor around a view: results that would need more stay as they were */
@@ -163,7 +166,7 @@ void CoreDigitizerFree(CoreIdentifier digitizer);
 /* --- Errors --------------------------------------------------------------------------------------------------- */
 
 /* Errors of this library. An operation of the imaging module adds its own; the text says in any case what is wrong. */
-#define CORE_ERROR_IDENTIFIER 3 /* an identifier names nothing; the sub-number is the place of the argument */
+#define CORE_ERROR_IDENTIFIER 3 /* an identifier names nothing; the sub-number tells which argument of an operation */
 #define CORE_ERROR_KIND 4       /* an identifier names an object of another kind; sub-number as above */
 #define CORE_ERROR_ARGUMENT 6   /* a value is out of range */
 #define CORE_ERROR_FULL 7       /* too many objects at once */

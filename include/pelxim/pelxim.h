@@ -1,10 +1,12 @@
 /* The image-processing module PELXIM.
  *
  * Images are made and freed with <pelx/pelx.h>. Unless it says otherwise, an operation reads its sources and writes its
- * destination over their common area, band by band, and any pixel types may meet in one call. (Scaling, rotation and
- * warps write wherever in the destination pixels arrive, floods and frames take 8 and 16 bits.) An image may be source
- * and destination at once. An operation that can't run leaves its destination as it was and an error for CoreGetError;
- * only where memory runs out on the way may a part of it be done.
+ * destination over their common area, band by band, and any pixel types may meet in one call. It reaches the bands that
+ * all images have, so a mask of one band changes only the first one of a colour image; constants reach all. (Scaling,
+ * rotation and warps write wherever in the destination pixels arrive, floods and frames take 8 and 16 bits.) An image
+ * may be source and destination at once. An operation that can't run leaves its destination as it was and an error for
+ * CoreGetError; only where memory runs out on the way may a part of it be done. Area filters of grey images,
+ * watersheds, zones of influence and local thresholds take less than about 2^31 pixels, whatever memory there is.
  */
 #ifndef PELXIM_PELXIM_H
 #define PELXIM_PELXIM_H
@@ -25,7 +27,8 @@ struct CallObject;
  *
  * Results that the destination can't hold wrap around, or are clamped when PIM_SATURATE is added to one of the words
  * marked (s). Divisions truncate toward zero. With a float image among the three, the operation computes in single
- * precision. A 1-bit image counts as 0 and 1, but for AND to XNOR and NOT, beside deeper images, as 0 and all ones.
+ * precision; an integer destination loses the fractions. A 1-bit image counts as 0 and 1, but for AND to XNOR and NOT,
+ * beside deeper images, as 0 and all ones.
  *
  * Two 32-bit images of different signs, or a signed narrower image beside an unsigned 32-bit one, are compared and
  * divided as unsigned numbers: -1 is larger than 5.
@@ -75,7 +78,7 @@ struct CallObject;
 #define PIM_CONST_DIV_SHIFTED 0xC102u /* a / b (f) */
 
 /* a is an image, b is ignored. */
-#define PIM_CONVERT 0x2u /* a, clamped to the destination's type */
+#define PIM_CONVERT 0x2u /* a, clamped to the destination's type; CoreBufCopy rounds, too */
 #define PIM_ABS 0xCu     /* |a| */
 #define PIM_NOT 0x14u    /* every bit of a inverted */
 #define PIM_NEG 0x23u    /* 0 - a */
@@ -90,10 +93,10 @@ void PimArithUnpack(struct CallObject *call);
 /* --- Arithmetic with several operands ------------------------------------------------------------------------------
  *
  * Each operation ends with a division by a power of two: 0.25, 0.5, 1, 2, 4, ... It gives the exact value, but without
- * its fraction unless an image is float: 3 / 4 gives 0, and -3 / 2 gives -2 or, for some 32-bit formulas, -1. Add
- * PIM_SATURATE to clamp results that the destination can't hold instead of wrapping them around. Integer images cut the
- * fractions off the other constants, too: 2.7 acts as 2. No image may be 1-bit, and the sources must be all signed or
- * all unsigned, unless one of them is float.
+ * its fraction unless an image is float: 3 / 4 gives 0, and -3 / 2 gives -2 or -1, depending on types, sizes and
+ * PIM_SATURATE. Add PIM_SATURATE to clamp results that the destination can't hold instead of wrapping them around.
+ * Integer images cut the fractions off the other constants, too: 2.7 acts as 2. No image may be 1-bit, and the sources
+ * must be all signed or all unsigned, unless one of them is float.
  */
 #define PIM_DIFFERENCE_TIMES 0x0u /* (image1 - image2) x image3 / constant4 */
 #define PIM_BLEND 0x1u            /* image3 + (image1 - image3) / constant2 */
@@ -131,7 +134,9 @@ void PimClipUnpack(struct CallObject *call);
  * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
  * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold: the
  * valley between the two peaks of the histogram. Without two peaks it means nothing: an empty scene can be all bright.
- * Where source and destination have three bands, each has a threshold of its own; else that of the first serves all.
+ * Nor does a background that is saturated or masked make a peak: pixels in the lowest and the highest level of the type
+ * count as badly exposed. Give the limit then, or the parts may be cut in two. Where source and destination have three
+ * bands, each has a threshold of its own; else that of the first serves all.
  *
  * Returns the low limit as the caller gave it; without a destination (0) the one that would be used, rounded: so
  * PimBinarize(image, 0, PIM_DEFAULT, PIM_DEFAULT, 0) returns the automatic threshold. From 2^31 on it comes as a
@@ -226,7 +231,8 @@ void PimDeinterlaceUnpack(struct CallObject *call);
 /* Draws a row of an image into another image as a graph: pixel i of the row is the position of point i, and the highest
  * value that it can hold says that there is no such point. So the positions of PimLocatePeak1d can be drawn as they
  * are; `format` is the PIM_FRACTION_BITS that they were made with, PIM_DEFAULT for whole pixels. `positions` has 8 or
- * 16 bits, unsigned. Dots and lines are `size` pixels thick.
+ * 16 bits, unsigned. Dots are squares of `size` pixels; lines join the points, also across missing ones, by one run of
+ * `size` pixels in each column (or row). All images have one band.
  *
  * The graph has the drawing value of a graphics context (PIM_DEFAULT: CORE_DEFAULT_GRAPHICS). With that one `colours`
  * may name an image, else it is 0: the same row of it holds the value of each point; lines take the mean of their ends.
@@ -245,9 +251,9 @@ void PimDrawUnpack(struct CallObject *call);
 #define PIM_EQUALIZE_CUBE_ROOTS 4  /* hyperbolic: their cube roots evenly */
 #define PIM_EQUALIZE_LOGARITHMS 5  /* hyperbolic: their logarithms evenly; min must be above 0 to change anything */
 
-/* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE gets the table for PimLutMap
- * instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats without their
- * fractions. No image may be 1-bit. */
+/* Remaps the grey levels of each band. A destination of the kind CORE_LOOK_UP_TABLE and of the image's type gets the
+ * table for PimLutMap instead. Signed pixels count as the unsigned ones with the same bits (-1 as 255 or 65535), floats
+ * without their fractions. No image may be 1-bit. */
 void PimHistogramEqualize(CoreIdentifier source, CoreIdentifier destination, int32_t distribution, double alpha,
                           double min, double max);
 void PimHistogramEqualizeUnpack(struct CallObject *call);
@@ -277,12 +283,12 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
  *
  * Results fill the range of the destination's type, as those of an 8-bit image fill 8 bits: so smooth 8-bit images into
  * 8-bit ones. Wider sources count with the highest 8 bits that they use. A 16-bit image of 1000 everywhere is 64000
- * when smoothed, and a float image of 100 is 25600: float results are scaled to 16 bits. Derivatives reach the ends of
- * their range at a step from black to white. Where a type has no sign, the middle of its range stands for their 0.
+ * when smoothed, and a float image of 100 is 25600: float results are scaled to 16 bits. At a step from black to white,
+ * PIM_DX and PIM_DY reach the ends of their range, other derivatives don't. Where a type has no sign, the middle of its
+ * range stands for their 0; absolute ones and magnitudes begin at the lowest value of every type, in float images at 0.
  *
- * In a smoothed image a pixel of 0 becomes the lowest value of the type, in a float one 0. But if the source has
- * negative pixels, it comes to the middle of the range, in a float image to 32768; between signed integer images it
- * always does.
+ * In a smoothed image a pixel of 0 becomes that value, too. But if the source has negative pixels, it comes to the
+ * middle of the range, in a float image to 32768; between signed integer images it always does.
  */
 /* Weights fall exponentially from the pixel on: faster, exact on flat areas. Pixels at the left and the upper border
  * weigh more than those at the other two: at smoothness 50 a line of 200 keeps 133 there and 100 here. */
@@ -294,7 +300,7 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_SMOOTHNESS(n) ((uint32_t)(n) << 8)
 
 #define PIM_SMOOTHED 0x00u
-#define PIM_MINUS_LAPLACIAN 0x01u /* the sum of PIM_DXX and PIM_DYY, with the opposite sign */
+#define PIM_MINUS_LAPLACIAN 0x01u /* half the sum of PIM_DXX and PIM_DYY, with the opposite sign */
 #define PIM_SHARPENED 0x03u       /* PIM_SMOOTHED minus half the Laplacian */
 #define PIM_ABSOLUTE_DY 0x05u     /* PIM_DY without its sign */
 #define PIM_ABSOLUTE_DX 0x06u
@@ -311,16 +317,19 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_KERNEL_OPERATION(operation) ((int32_t)(0x80100000u + (operation)))
 
 /* Applies one of these filters, or a kernel: a buffer of the kind CORE_KERNEL with coefficients of any pixel type,
- * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border.
+ * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border;
+ * PIM_INSIDE is for the predefined filters only. Images are at least as large as the kernel. Whole numbers with a
+ * CORE_KERNEL_FACTOR are mostly several times as fast as coefficients with fractions, large ones up to a hundred times.
  * Quotients are rounded toward zero, those by a power of two down, unless a 32-bit image or kernel takes part. With a
  * float image or kernel, results have single precision; integer destinations cut their fractions off. */
 void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel);
 void PimConvolveUnpack(struct CallObject *call);
 
 /* Moves an image to the right and down, or to the left and up by negative distances, in steps of 1/16 pixel. Values
- * between pixels are interpolated, and clamped to the destination's type. Where no pixel arrives, the destination
- * stays. The mode is PIM_DEFAULT or PIM_BILINEAR; around a view, the pixels of its parent move, too, unless PIM_INSIDE
- * or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0. */
+ * between pixels are interpolated and clamped to the destination's type; integer images cut their fractions off, which
+ * PimRotate rounds. Where no pixel arrives, the destination stays. The mode is PIM_BILINEAR, for which PIM_DEFAULT may
+ * stand alone; around a view, the pixels of its parent move, too, unless PIM_INSIDE or PIM_ANY_BORDER is added, or
+ * PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0. */
 void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
                   uint32_t mode);
 void PimTranslateUnpack(struct CallObject *call);
@@ -353,7 +362,8 @@ void PimEdgeDetectUnpack(struct CallObject *call);
 /* --- Morphology and rank filters: every pixel becomes one of those around it ----------------------------------------
  *
  * In float images NaN marks missing pixels. With PIM_GREY a NaN takes no part, and comes out only where there is
- * nothing else; thinning, thickening and area filters leave it where it is.
+ * nothing else; thinning, thickening and area filters leave it where it is. Of results that the destination can't hold
+ * the low bits stay.
  */
 
 /* How the pixels are seen: */
@@ -394,8 +404,8 @@ void PimThickUnpack(struct CallObject *call);
 
 /* Elements: which pixels take part. Instead of one of these, a buffer of the kind CORE_STRUCTURING_ELEMENT says so: all
  * that lie under its entries but CORE_DONT_CARE, whatever else these hold (so pixels of its type must be able to hold
- * that). CoreBufControlNeighborhood tells where its centre lies and what becomes of the border. In a buffer with several
- * bands each has the entries for that band of the images, and the last one those for further bands. */
+ * that). CoreBufControlNeighborhood tells where its centre lies and what becomes of the border. In a buffer with
+ * several bands each has the entries for that band of the images, and the last one those for further bands. */
 #define PIM_SQUARE_3 0x80100014u /* 3 x 3 */
 #define PIM_CROSS_3 0x80100015u  /* the pixel and those that share a side with it */
 #define PIM_SQUARE_5 0x8010001Eu /* 5 x 5 */
@@ -404,9 +414,9 @@ void PimThickUnpack(struct CallObject *call);
 
 /* Every pixel becomes the one of that rank among those under the element: 1 is the darkest. Ranks beyond the number of
  * pixels are the brightest. The median removes specks and leaves edges where they are. PIM_INSIDE or PIM_ANY_BORDER may
- * be added to the three elements above, but for ranks 1 and 9 of PIM_SQUARE_3: these are an erosion and a dilation.
- * With PIM_BINARY, an entry of 0 counts the pixels that are 0, any other those that aren't; a pixel is set where, of n
- * entries, n - rank + 1 or more count. PIM_DEFAULT as the mode is PIM_GREY. */
+ * be added to the three elements above with PIM_GREY, but for ranks 1 and 9 of PIM_SQUARE_3: these are an erosion and a
+ * dilation. With PIM_BINARY, an entry of 0 counts the pixels that are 0, any other those that aren't; a pixel is set
+ * where, of n entries, n - rank + 1 or more count. PIM_DEFAULT as the mode is PIM_GREY. */
 void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode);
 void PimRankUnpack(struct CallObject *call);
 
@@ -424,16 +434,19 @@ void PimRankUnpack(struct CallObject *call);
 #define PIM_MORPHIC_AREA_OPEN 7  /* removes bright specks with fewer pixels than that, whatever their shape */
 #define PIM_MORPHIC_AREA_CLOSE 8 /* removes dark ones: fills holes */
 
-/* The first four run `count` times; PIM_HIT_OR_MISS and PIM_MATCH ignore it. Sums and differences are clamped to the
- * source's range (those of 32 bits wrap around); CORE_KERNEL_SATURATION tells whether what the destination can't hold
- * is clamped, too. With CORE_OVERSCAN_NONE the border keeps its old pixels, and every further time they count for those
- * beside them: so they creep inwards.
+/* `count` is 0 or more: so often the first four run, and with 0 the destination stays as it was. PIM_HIT_OR_MISS and
+ * PIM_MATCH run once; they cut their entries down to the source's type, and a NaN equals none. Sums and differences are
+ * clamped to what the source's type holds (those of 32 bits wrap around); with CORE_KERNEL_SATURATION, what the
+ * destination can't hold is clamped, too. With CORE_OVERSCAN_NONE the border keeps its old pixels, and every further
+ * time they count for those beside them: so they creep inwards.
  *
  * With PIM_BINARY, and from a 1-bit source in any mode, an entry asks for a pixel that is 0 or one that isn't. Where
  * all entries get what they ask for, thickening sets a pixel and thinning clears it. Dilation sets one where any entry
- * does, erosion clears it where any doesn't. Pixels left and right of the image, or of a view, take no part then, and
- * with CORE_OVERSCAN_NONE those above and below neither; no pixel stays as it was. PIM_DEFAULT as the mode is PIM_GREY:
- * with that, thinning only copies where an element has no 0 entries, and thickening where it has no others. */
+ * does, erosion clears it where any doesn't. Pixels left and right of the image, or of a view, take no part in these
+ * two, and with CORE_OVERSCAN_NONE, which leaves no pixel as it was here, those above and below neither. In the others,
+ * entries over such pixels don't get what they ask for, but PIM_MATCH follows the border setting on all sides.
+ * PIM_DEFAULT as the mode is PIM_GREY: with that, thinning only copies where an element has no 0 entries, and
+ * thickening where it has no others. */
 void PimMorphic(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t operation, int32_t count,
                 uint32_t mode);
 void PimMorphicUnpack(struct CallObject *call);
@@ -451,11 +464,11 @@ void PimConnectMapUnpack(struct CallObject *call);
  * have the opposite sign of what most libraries give, since the way forward uses e^(+2 pi i ...).
  *
  * Spectra are float images, or signed 32-bit ones that hold 512 times the value for images of up to 8 bits, 128 times
- * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 64 x 64 pixels comes back as it was, one of 256 x
- * 256 within one level, larger ones lose more. Spectra of 32-bit images keep no fraction. Through a float spectrum 8-
- * and 16-bit images of any size come back.
- * PIM_DCT brings 8-bit images back through both, 16-bit ones through an integer spectrum within 0.15 % of their range.
- * It also takes a signed 16-bit image into another one, which holds 8 times the value: pixels up to 511 fit.
+ * for 16 bits. That keeps 9 bits of fraction: an 8-bit image of up to 256 x 256 pixels comes back within one level, but
+ * one of a few bright points loses up to 30 there; larger images lose more. Spectra of 32-bit images keep no fraction.
+ * Through a float spectrum 8- and 16-bit images of any size come back. PIM_DCT brings 8-bit images back through both,
+ * 16-bit ones through an integer spectrum within 0.25 % of their range. It also takes a signed 16-bit image into
+ * another one, which holds 8 times the value: pixels up to 511 fit.
  */
 
 /* What PimTransform does: */
@@ -473,8 +486,9 @@ void PimConnectMapUnpack(struct CallObject *call);
  * times as large. */
 #define PIM_NORMALIZED 0x2u
 
-/* These may be added to the Fourier transform. PIM_CENTRED changes a single row or column only beside PIM_ALONG_ROWS or
- * PIM_ALONG_COLUMNS. With PIM_MAGNITUDE or PIM_PHASE the spectrum is float, and so is the result of the way back. */
+/* These may be added to the direction of a Fourier transform. PIM_CENTRED changes a single row or column only beside
+ * PIM_ALONG_ROWS or PIM_ALONG_COLUMNS. With PIM_MAGNITUDE or PIM_PHASE the spectrum is float, and so is the result of
+ * the way back. */
 #define PIM_ALONG_ROWS 0x10u     /* each row for itself */
 #define PIM_ALONG_COLUMNS 0x20u  /* each column for itself */
 #define PIM_CENTRED 0x80u        /* frequency (0, 0) lies at (width / 2 - 1, height / 2 - 1) of the spectrum */
@@ -485,24 +499,25 @@ void PimConnectMapUnpack(struct CallObject *call);
 /* The first image of source and destination holds the real parts, the second one the imaginary parts. It may be 0: in
  * source2 where an image is transformed, in destination2 where only the real part of the way back is wanted. PIM_DCT
  * uses the first ones alone. With only one of PIM_MAGNITUDE and PIM_PHASE, the other image of the spectrum may be 0, or
- * gets its part of the complex numbers. A source of one band serves each band of destinations that have three.
+ * gets its part of the complex numbers. Except with PIM_MAGNITUDE_AND_ANGLE, a source of one band serves each band of
+ * destinations that have three.
  *
  * PIM_MAGNITUDE_AND_ANGLE takes images of any size, all float or none. The sources are the X and Y components of
  * vectors, Y pointing down; destination1 gets their lengths, destination2 their angles: 256 units make a turn in images
  * of every type, from the right counter-clockwise. When both results have one band, the vectors of three are combined,
- * as for the edges of a colour image: their angle is an orientation, from 0 to 128, and in float images lengths are
- * then 16 times as large. Integer lengths are rounded down: they may be 1 too small, or off by 1/400 of the largest
- * component. */
+ * as PIM_GRADIENT_MAGNITUDE does it for the edges of a colour image: their angle is an orientation, from 0 to 128; in
+ * float images lengths are then 16 times as large, in others they may end at twice the largest component. Integer
+ * lengths are rounded down: they may be 1 too small, or off by 1/400 of the largest component. */
 void PimTransform(CoreIdentifier source1, CoreIdentifier source2, CoreIdentifier destination1,
                   CoreIdentifier destination2, uint32_t transform, uint32_t control);
 void PimTransformUnpack(struct CallObject *call);
 
 /* --- Rotation and warps: every pixel of the destination comes from somewhere in the source ------------------------
  *
- * The mode is PIM_NEAREST, which is the default, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels and those
- * between two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones are
- * clamped. What comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count, too,
- * unless PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
+ * The mode is PIM_NEAREST, for which PIM_DEFAULT may stand alone, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels
+ * and those between two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones
+ * are clamped. What comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count,
+ * too, unless PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
  */
 
 /* Turns an image by an angle in degrees, counter-clockwise. The point (sourceX, sourceY) of the source goes to the
@@ -515,7 +530,8 @@ void PimRotateUnpack(struct CallObject *call);
 /* How PimWarp is told where a pixel (x, y) of the destination comes from.
  *
  * By a matrix, a buffer of the kind CORE_MATRIX with 3 columns and 2 or 3 rows of floats: from column u / w, row v / w,
- * where (u, v, w) is the matrix times (x, y, 1). Without a third row w is 1. `rows` is 0 then. */
+ * where (u, v, w) is the matrix times (x, y, 1). Without a third row w is 1. The 2 x 2 entries at the top left need an
+ * inverse, too; nothing comes from beyond the horizon, where w is 0. `rows` is 0 then. */
 #define PIM_WARP_MATRIX 0x200000u
 
 /* By two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large as the destination: entry (x, y) of `columns`
@@ -533,12 +549,13 @@ void PimWarpUnpack(struct CallObject *call);
 /* Unrolls a ring around a centre, or a part of it, into a strip, or rolls such a strip up again. Angles are degrees
  * from -360 to 360, at most 360 apart, counter-clockwise from the right. Row 0 of the strip lies at the end radius; the
  * others follow pixel by pixel towards the start radius. Column 0 lies at the start angle; the others follow towards
- * the end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip. What is rolled
- * up ends at the middle of the last column: let the angles of neighbouring parts overlap by a column, or thin gaps
- * remain between them.
+ * the end angle, a pixel apart on the larger circle. The centre is that of the image that isn't a strip; in integer
+ * images, positions are off by up to radius / 32768 pixels. What is rolled up ends at the middle of the last column:
+ * let the angles of neighbouring parts overlap by a column, or thin gaps remain between them.
  *
- * `sizeX` and `sizeY`, unless they are null, learn how large a destination must be to hold all: that is all that
- * happens when the destination is 0. */
+ * `sizeX` and `sizeY`, unless they are null, learn how large a destination must be to hold all, with fractions: strips
+ * need the nearest whole numbers, images the next ones. What lies beyond stays as it was. With the destination 0
+ * nothing else happens. */
 #define PIM_TO_POLAR 0x1u   /* into a strip; the default */
 #define PIM_FROM_POLAR 0x2u /* and back */
 
@@ -579,9 +596,10 @@ void PimDistance(CoreIdentifier source, CoreIdentifier destination, int32_t metr
 void PimDistanceUnpack(struct CallObject *call);
 
 /* Numbers the connected groups of pixels that aren't 0 from 1, row by row, and gives every pixel of the destination the
- * number of the nearest group. The method is the metric: PIM_CHESSBOARD, the default, or PIM_CHAMFER. An image without
- * groups is one zone. PIM_CHAMFER counts from 1 again after 255 in 8-bit images, after 65535 in all others. With
- * PIM_CHESSBOARD and more than 65531 groups for a destination of up to 16 bits the error is (34, 9). */
+ * number of the nearest group. The method is the metric: PIM_CHESSBOARD, the default, or PIM_CHAMFER, with which it is
+ * nearly the nearest. An image without groups is one zone. PIM_CHAMFER counts from 1 again after 255 in 8-bit images,
+ * after 65535 in all others. With PIM_CHESSBOARD and more than 65531 groups for a destination of up to 16 bits the
+ * error is (34, 9). */
 void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method);
 void PimZoneOfInfluenceUnpack(struct CallObject *call);
 
@@ -605,17 +623,17 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
 #define PIM_WATERSHED_FLOOD_8 0x8000u /* by levels: basins spread to the side and to corners */
 #define PIM_WATERSHED_FLOOD_4 0x4000u /* to the side only */
 
-/* These may be added, too, the last two by levels only. A marker with labels holds 0 where there is none; 255 is a
- * wall, in 16-bit destinations 65535. (Basins beside those labels count from 1, too: no line runs between one and a
- * marker with the same number.) */
+/* These may be added, too, the last two by levels only. (By levels, basins reach one pixel into a level that isn't
+ * flooded.) A marker with labels holds 0 where there is none; 255 is a wall, in 16-bit destinations 65535. (Basins
+ * beside those labels count from 1, too: no line runs between one and a marker with the same number.) */
 #define PIM_WATERSHED_SKIP_LAST 0x100u   /* the level that comes last isn't flooded: the background of a distance map */
 #define PIM_WATERSHED_FILL_SOURCE 0x200u /* writes into the source, too: basins filled up to where they overflow */
 #define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels, not the places of basins */
 
 /* Floods an image level by level and divides it into the basins that fill. `marker` may be 0. If it isn't, each
  * connected region where it is 0 becomes a basin. So does each minimum (or maximum) of the source that is at least
- * `variation` levels deep; shallower ones join their neighbours. PIM_DEFAULT stands for a variation of 1, and with 0
- * only the marker makes basins.
+ * `variation` levels deep; shallower ones join their neighbours. (By immersion, a few small basins may appear
+ * elsewhere, too.) PIM_DEFAULT stands for a variation of 1, and with 0 only the marker makes basins.
  *
  * Images have 8 or 16 bits. Where there are more basins than labels, these repeat; lines run between the first 65280
  * basins, and later ones can touch without any. Pixels in no basin are 0 among labels, all ones by immersion. */
@@ -625,9 +643,10 @@ void PimWatershedUnpack(struct CallObject *call);
 
 /* Separates dark pixels from bright ones where the light is uneven: each pixel of an unsigned 8-bit image is compared
  * with a threshold that follows the grey levels around it. `settings` is a context of the kind PIM_THRESHOLD_CONTEXT
- * (below) in its first mode. The destination gets all ones where the pixel isn't darker than its threshold. Thresholds
- * and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its type. `control` must be 0 and `reserved`
- * PIM_DEFAULT. */
+ * (below) in its first mode. The destination gets all ones where the pixel isn't darker than its threshold. Places
+ * without contrast take the thresholds of the nearest ones that have some, so bare surfaces may come out dark or
+ * bright. Thresholds and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its type. `control` must be 0
+ * and `reserved` PIM_DEFAULT. */
 void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
                   uint32_t reserved);
 void PimThresholdUnpack(struct CallObject *call);
@@ -671,8 +690,8 @@ void PimAllocResultUnpack(struct CallObject *call);
 #define PIM_AS_DOUBLE 0x100000u
 
 /* Reads all values of that sort into an array. A statistic that wasn't measured is 0. With a null array the read is put
- * off: the next PimGetResult with an array reads what was put off before, in that order and without gaps, and then its
- * own values. */
+ * off: the next PimGetResult of the same result with an array reads what was put off before, in that order and without
+ * gaps, and then its own values. */
 void PimGetResult(CoreIdentifier result, uint32_t what, void *values);
 void PimGetResultUnpack(struct CallObject *call);
 
@@ -717,7 +736,7 @@ void PimHistogramUnpack(struct CallObject *call);
 #define PIM_STAT_SUM_ABS 0x8u
 #define PIM_STAT_SUM_OF_SQUARES 0x400u
 #define PIM_STAT_MEAN 0x8000000u
-#define PIM_STAT_STANDARD_DEVIATION 0x10000000u /* loses digits where 32-bit pixels are far from 0 */
+#define PIM_STAT_STANDARD_DEVIATION 0x10000000u /* divides by n - 1; loses digits of 32-bit pixels far from 0 */
 #define PIM_STAT_ALL 0x40000000u                /* on its own */
 
 /* Of which pixels: of those that meet one of the conditions above (PIM_IN_RANGE, ...), or one of these. */
@@ -734,7 +753,8 @@ void PimStatUnpack(struct CallObject *call);
 #define PIM_ROWS 90.0
 
 /* One sum for each column or each row; further entries become 0. Sums above 4294967295 wrap around, those of signed
- * integer images in results of floats already beyond 2^31. */
+ * integer images in results of floats already beyond 2^31. Columns of float images are added in single precision:
+ * 40,000 rows can be 0.04 % off. */
 void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle);
 void PimProjectUnpack(struct CallObject *call);
 
@@ -766,11 +786,11 @@ void PimFindExtremeUnpack(struct CallObject *call);
  * around: in 16 bits with n = 7 from 512 on. */
 #define PIM_FRACTION_BITS(n) (0x4000u | (n))
 
-/* Finds the peak of each line: the `width` neighbouring pixels with the largest sum. Their centre of gravity goes into
- * that row of `positions`, their mean into that of `intensities` unless it is 0; the first line's into the first pixel.
- * A line has no peak when that mean is below `contrast`: its position is then the highest value that a pixel holds, its
- * intensity 0. The source has 8 or 16 bits, unsigned. The default control is PIM_SCAN_COLUMNS; `reserved` must be
- * PIM_DEFAULT. */
+/* Finds the peak of each line: the `width` neighbouring pixels with the largest sum; of equal ones the last, so let
+ * them cover a saturated line. Their centre of gravity, rounded down, goes into that row of `positions`, their mean
+ * into that of `intensities` unless it is 0; the first line's into the first pixel. A line has no peak when that mean
+ * is below `contrast`: its position is then the highest value that a pixel holds, its intensity 0. The source has 8 or
+ * 16 bits, unsigned. The default control is PIM_SCAN_COLUMNS; `reserved` must be PIM_DEFAULT. */
 void PimLocatePeak1d(CoreIdentifier image, CoreIdentifier positions, CoreIdentifier intensities, int32_t row,
                      int32_t width, double contrast, uint32_t control, double reserved);
 void PimLocatePeak1dUnpack(struct CallObject *call);
@@ -798,17 +818,17 @@ void PimControlUnpack(struct CallObject *call);
 #define PIM_DEINTERLACE_BLEND_MOTION 0x23 /* the same three, only where something moved */
 #define PIM_DEINTERLACE_INTERPOLATE_MOTION 0x24
 #define PIM_DEINTERLACE_SPLIT_MOTION 0x25
-#define PIM_DEINTERLACE_KEPT_FIELD 3u       /* the field that is interpolated: 1 (first row) or 2, the default */
+#define PIM_DEINTERLACE_KEPT_FIELD 3u       /* the field that is kept: 1 (first row) or 2, the default */
 #define PIM_DEINTERLACE_SPLIT_ORDER 4u      /* 2, the default: the frame of field 1 comes first; 1: that of field 2 */
 #define PIM_DEINTERLACE_MOTION_FRAMES 5u    /* so many frames are compared to find motion; 2 is the default */
-#define PIM_DEINTERLACE_MOTION_THRESHOLD 6u /* pixels that differ by so much have moved; 0, the default, finds none */
+#define PIM_DEINTERLACE_MOTION_THRESHOLD 6u /* pixels that differ by so much have moved; 0, the default: all */
 #define PIM_DEINTERLACE_REFERENCE 7u        /* the rebuilt frame among them: its number from 0, or one of these */
 #define PIM_FIRST_FRAME (-2147483647)
 #define PIM_MIDDLE_FRAME (-2147483646) /* the default */
 #define PIM_LAST_FRAME (-2147483645)
 #define PIM_DEINTERLACE_OUTPUT 8u
 #define PIM_OUTPUT_FRAMES (-9999)       /* the default */
-#define PIM_OUTPUT_MOTION (-9997)       /* an image of where something moved */
+#define PIM_OUTPUT_MOTION (-9997)       /* where something moved, by a _MOTION method with a threshold */
 #define PIM_DEINTERLACE_FIRST_SOURCE 9u /* the source frame of the first result, counted from 0, the default */
 
 /* Settings of a threshold context: a pixel is compared with the range of grey levels in a window around it. So many
