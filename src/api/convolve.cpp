@@ -98,8 +98,9 @@ void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, Bu
     code.family->run(destination, source, kernel, code.operation, code.smoothness, flags);
 }
 
-void applyKernel(BufferObject &destination, BufferObject &source, BufferObject &kernel, std::int32_t flags)
+void applyKernel(BufferObject &destination, BufferObject &source, const BufferObject &buffer, std::int32_t flags)
 {
+    BufferObject kernel(buffer); // with its settings of now
     const KernelAttributes &attributes = kernel.kernelAttributes();
     if (!attributes.centreInside(kernel.sizeX(), kernel.sizeY()))
         throw BadCentre;

@@ -6,6 +6,7 @@
 #include "layers/morphology_layers.h"
 
 #include <algorithm>
+#include <memory>
 
 using namespace pelx;
 using namespace pelx::pim;
@@ -63,15 +64,16 @@ void PimRankUnpack(CallObject *call)
     if (predefined == PIM_SQUARE_3 && rank == 9)
         return Dilate3x3OverPieces(destination, source, 1, served.integer(4));
 
-    BufferObject *const element = predefined != 0 ? nullptr : &served.buffer(2);
+    const std::unique_ptr<BufferObject> element = // with its settings of now
+        predefined != 0 ? nullptr : std::make_unique<BufferObject>(served.buffer(2));
     if (element != nullptr && !element->kernelAttributes().centreInside(element->sizeX(), element->sizeY()))
         throw BadCentre;
     const std::int32_t elementWord = predefined != 0 ? served.integer(2) : 0;
     // Among 0s and 1s the number of ones tells a rank, and faster. With other elements and borders the modes differ.
     const bool counts = isBinary(source.type()) && isBinary(destination.type()) && word == predefined && rank > 0;
     if ((mode & PIM_GREY) == 0 || counts)
-        return BinaryRankOverPieces(destination, source, element, rank, elementWord);
-    RankOverPieces(destination, source, element, rank, elementWord);
+        return BinaryRankOverPieces(destination, source, element.get(), rank, elementWord);
+    RankOverPieces(destination, source, element.get(), rank, elementWord);
     if ((mode & PIM_BINARY) != 0) // only unchecked calls ask for both
         binarize(destination, source);
 }

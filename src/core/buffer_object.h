@@ -55,6 +55,10 @@ public:
     // A buffer over the pixels of a piece, which somebody else keeps alive. A kernel keeps its settings.
     explicit BufferObject(const HostBuffer &piece);
 
+    // The same over those of a kernel, with the settings that it has now: an operation that goes by such a copy all
+    // along can't be led astray by a thread that changes them meanwhile.
+    explicit BufferObject(const BufferObject &kernel);
+
     BufferObject *asBuffer() override { return this; }
 
     const HostBuffer &band(std::int32_t index) const { return bands_[static_cast<std::size_t>(index)]; }

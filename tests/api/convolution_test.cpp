@@ -12,8 +12,10 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <optional>
+#include <thread>
 
 namespace {
 
@@ -559,6 +561,31 @@ TEST(Kernel, OfSeveralBandsHasOneForEachBandOfAnImage)
     EXPECT_EQ(std::vector<int>(result, result + 6), (std::vector<int>{10, 20, 60, 80, 100, 120}));
     CoreBufFree(image);
     CoreBufFree(kernel);
+}
+
+TEST(Kernel, MayGetOtherSettingsWhileACallUsesIt)
+{
+    // Wherever the centre lies, the pixels of an even image stay as they are.
+    const Image kernel(CORE_UNSIGNED_8, 5, 900, std::vector<Value>(4500, 1), CORE_KERNEL);
+    const Image element(CORE_SIGNED_32, 3, 60, std::vector<Value>(180, 0), CORE_STRUCTURING_ELEMENT);
+    CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 4500);
+    std::atomic<bool> ready{false};
+    std::thread other([&] {
+        for (std::int32_t round = 0; !ready; ++round)
+            for (const Image *const changed : {&kernel, &element})
+                CoreBufControlNeighborhood(*changed, CORE_KERNEL_CENTRE_Y, round % 2 * (changed->height - 1));
+    });
+    const Image image(CORE_UNSIGNED_8, 5, 900, std::vector<Value>(4500, 7)), result(CORE_UNSIGNED_8, 5, 900);
+    for (int round = 0; round < 40; ++round) {
+        PimConvolve(image, result, kernel);
+        EXPECT_EQ(result.pixels(), image.pixels());
+        PimMorphic(image, result, element, PIM_MORPHIC_DILATE, 1, PIM_GREY);
+        EXPECT_EQ(result.pixels(), image.pixels());
+        PimRank(image, result, element, 90, PIM_GREY);
+        EXPECT_EQ(result.pixels(), image.pixels());
+    }
+    ready = true;
+    other.join();
 }
 
 TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
