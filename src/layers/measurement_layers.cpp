@@ -118,30 +118,31 @@ void StatOverPieces(BufferObject &statistics, BufferObject &source, BufferObject
 
 void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int32_t condition, double low, double high)
 {
+    std::int32_t total = 0;
     const auto locate = [&](BufferObject &found) {
-        const HostBuffer &all = found.band(0), count = all.part(0, 0, 1, 1);
+        const HostBuffer &all = found.band(0);
         const std::int32_t capacity = eventCapacity(all.sizeX);
-        std::int32_t events = 0;
+        HostBuffer count = all.part(0, 0, 1, 1);
+        count.type = PixelType::S32; // beside lists of floats, too: floats count to 2^24 only
         BufferObject *const buffers[] = {&found, &source};
         measurePieces(OneImage, buffers, [&](PieceIterator &pieces, Word) {
-            const std::int32_t left = capacity - events;
-            const auto freePart = [&](std::int32_t list) { return all.part(1 + list * capacity + events, 0, left, 1); };
+            const std::int32_t left = capacity - total;
+            const auto freePart = [&](std::int32_t list) { return all.part(1 + list * capacity + total, 0, left, 1); };
             if (left == 0)
                 return;
             locateEventLayer.onPiece(freePart(0), freePart(1), freePart(2), count, pieces[1], condition, low, high, 0,
                                      pieces.row());
-            events += static_cast<std::int32_t>(isFloat(count.type) ? *rowsOf<float>(count).row(0)
-                                                                    : *rowsOf<std::int32_t>(count).row(0));
+            total += *rowsOf<std::int32_t>(count).row(0);
         });
-        fillPixels(count, events);
     };
     measureInNumbersOf(source, events, locate, [&](const HostBuffer &to, const HostBuffer &from) {
         convertEntries(to, from, PixelType::S32); // unused entries hold -1
         if (source.type() != PixelType::U32)
             return;
-        const std::int32_t values = 1 + 2 * eventCapacity(from.sizeX), found = *rowsOf<std::int32_t>(from).row(0);
-        convertEntries(to.part(values, 0, found, 1), from.part(values, 0, found, 1), PixelType::U32);
+        const std::int32_t values = 1 + 2 * eventCapacity(from.sizeX);
+        convertEntries(to.part(values, 0, total, 1), from.part(values, 0, total, 1), PixelType::U32);
     });
+    fillPixels(events.band(0).part(0, 0, 1, 1), total);
 }
 
 bool serveMeasurementRecord(const CallObject &record)

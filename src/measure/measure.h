@@ -29,7 +29,7 @@ void DispatchProject(const HostBuffer &projection, const HostBuffer &source, std
 
 // Lists the pixels that meet a condition (1 to 8), and tells how many there are, as far as the lists go; their unused
 // entries become -1. The piece starts at that place of its image. The lists of float images hold floats, all others
-// integers.
+// integers; the number is an integer in any case.
 void DispatchLocateEvent(const HostBuffer &x, const HostBuffer &y, const HostBuffer &values, const HostBuffer &count,
                          const HostBuffer &source, std::int32_t condition, double low, double high,
                          std::int32_t offsetX, std::int32_t offsetY);

@@ -366,6 +366,17 @@ TEST(Events, AreListedInOrderUntilTheResultIsFull)
     }
 }
 
+TEST(Events, AreCountedBeyondWhatFloatsCount)
+{
+    constexpr std::int32_t many = (1 << 24) + 1;
+    const Result events(PIM_EVENT_RESULT, many);
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_FLOAT_32}) {
+        const Image image(type, many, 1);
+        PimLocateEvent(image, events, PIM_EQUAL, 0, 0);
+        EXPECT_EQ(events.read(1, PIM_EVENT_COUNT)[0], std::uint32_t{many}) << test::nameOf(type);
+    }
+}
+
 TEST(Events, CompareWithLimitsBeyondThePixelType)
 {
     const Image image(CORE_UNSIGNED_8, 3, 1, {0, 44, 255});
