@@ -3,17 +3,17 @@
 
 #include "core/test_controls.h"
 
-#include <cstdio>
 #include <cstdlib>
+#include <new>
 
 namespace pelx {
 
-void *allocateScratch(std::size_t bytes) { return test::allocationMustFail() ? nullptr : std::malloc(bytes); }
-
-void FatalMemoryError(const char *text)
+void *allocateScratch(std::size_t bytes)
 {
-    std::fprintf(stderr, "Fatal memory error. %s\n", text);
-    std::exit(EXIT_FAILURE);
+    void *const memory = test::allocationMustFail() ? nullptr : std::malloc(bytes);
+    if (memory == nullptr)
+        throw std::bad_alloc();
+    return memory;
 }
 
 } // namespace pelx

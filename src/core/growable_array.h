@@ -1,4 +1,5 @@
-// The growable array of the module's records and texts. It grows in steps; running out of memory ends the process.
+// The growable array of the module's records and texts. It grows in steps. Where there is no memory to grow, it stays as
+// it was and throws std::bad_alloc.
 #pragma once
 
 #include <algorithm>
@@ -8,11 +9,8 @@
 
 namespace pelx {
 
-// Scratch memory, or null. `free` releases it.
+// Scratch memory, which `free` releases. Throws std::bad_alloc.
 void *allocateScratch(std::size_t bytes);
-
-// Says why on standard error and ends the process with a failure code.
-[[noreturn]] void FatalMemoryError(const char *text);
 
 // Elements are plain values, moved as bytes. `step` is the granularity of the next growth; every growth multiplies it
 // by `factor`.
@@ -39,8 +37,6 @@ public:
         Storage storage;
         if (n > 0) {
             storage.reset(static_cast<T *>(allocateScratch(sizeof(T) * static_cast<std::size_t>(n))));
-            if (storage == nullptr)
-                FatalMemoryError("Not enough heap memory to process.");
             if (keep)
                 std::copy_n(elements_.get(), std::min(count_, n), storage.get());
         } else {
@@ -54,9 +50,8 @@ public:
     void grow(std::int32_t count)
     {
         if (count > capacity_) {
-            const std::int32_t capacity = (step_ + count - 1) / step_ * step_;
+            SetSize((step_ + count - 1) / step_ * step_, true);
             step_ *= factor_;
-            SetSize(capacity, true);
         }
         count_ = count;
     }

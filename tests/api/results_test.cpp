@@ -70,6 +70,25 @@ TEST(Results, AreReadLaterInTheOrderOfTheReads)
     EXPECT_EQ(again[0], 1u);
 }
 
+TEST(Results, StayReadableWhereAReadFindsNoMemory)
+{
+    const Image image(CORE_UNSIGNED_8, 3, 1, {0, 1, 1});
+    const Result histogram(PIM_HISTOGRAM_RESULT, 2);
+    PimHistogram(image, histogram);
+    std::uint32_t values[2] = {7, 7};
+    for (void *const destination : {static_cast<void *>(values), static_cast<void *>(nullptr)})
+        for (const bool all : {true, false}) {
+            pelx::test::failAllocations(0, 1);
+            all ? PimGetResult(histogram, PIM_ENTRIES, destination)
+                : PimGetResult1d(histogram, 0, 1, PIM_ENTRIES, destination);
+            test::expectError(8, 3);
+            EXPECT_EQ(values[0], 7u);
+        }
+    PimGetResult(histogram, PIM_ENTRIES, values);
+    EXPECT_EQ(values[0], 1u);
+    EXPECT_EQ(values[1], 2u);
+}
+
 TEST(Results, RefuseWhatTheyDoNotHold)
 {
     const Image image(CORE_UNSIGNED_8, 2, 2);

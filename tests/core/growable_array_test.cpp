@@ -59,14 +59,16 @@ TEST(GrowableArray, HoldsTexts)
     EXPECT_EQ(text[0], u'b');
 }
 
-TEST(GrowableArrayDeathTest, EndsTheProcessWithoutMemory)
+TEST(GrowableArray, StaysAsItWasWithoutMemory)
 {
-    EXPECT_EXIT(
-        {
-            pelx::test::failAllocations(0, 1);
-            GrowableArray<int>(1).grow(1);
-        },
-        testing::ExitedWithCode(EXIT_FAILURE), "Not enough heap memory to process");
+    GrowableArray<int> array(1, 2);
+    array.append(7);
+    pelx::test::failAllocations(0, 1);
+    EXPECT_THROW(array.append(8), std::bad_alloc);
+    EXPECT_EQ(array.count(), 1);
+    EXPECT_EQ(array[0], 7);
+    array.append(8);
+    EXPECT_EQ(array.capacity(), 2);
 }
 
 } // namespace
