@@ -1,6 +1,8 @@
 // Rows of packed 1-bit pixels as words.
 #include "core/packed_bits.h"
 
+#include <atomic>
+
 namespace pelx {
 
 namespace {
@@ -19,7 +21,17 @@ struct Row {
     std::int32_t touched, used; // words that the row lies in, and that it would fill from the first bit on
 };
 
-void merge(std::uint32_t &word, std::uint32_t pixels, std::uint32_t mask) { word = (word & ~mask) | (pixels & mask); }
+// Changes the bits under the mask. The others may belong to another thread, which changes them meanwhile: so a part of
+// a word is changed in one step. (Who reads a word takes all of it, but looks at bits that nobody changes.)
+void merge(std::uint32_t &word, std::uint32_t pixels, std::uint32_t mask)
+{
+    if (mask == ~0u) {
+        word = pixels;
+        return;
+    }
+    const std::atomic_ref shared(word);
+    shared.fetch_xor((shared.load(std::memory_order_relaxed) ^ pixels) & mask, std::memory_order_relaxed);
+}
 
 } // namespace
 
