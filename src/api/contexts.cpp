@@ -67,10 +67,7 @@ void PimAllocUnpack(CallObject *call)
 {
     const ServedCall served(call);
     reportingFailures(served.context(), NoContextMemory, [&] {
-        const Identifier made = registerObject(makeContext(served.word(1), served.word(2)));
-        if (made == 0)
-            throw NoContextMemory;
-        *served.memory<Identifier>(3) = made;
+        *served.memory<Identifier>(3) = registerObject(makeContext(served.word(1), served.word(2)), NoContextMemory);
     });
 }
 

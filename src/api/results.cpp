@@ -142,10 +142,8 @@ void PimAllocResultUnpack(CallObject *call)
 {
     const ServedCall served(call);
     reportingFailures(served.context(), NoResultMemory, [&] {
-        const Identifier made = registerObject(makeResult(served.identifier(0), served.integer(1), served.word(2)));
-        if (made == 0)
-            throw NoResultMemory;
-        *served.memory<Identifier>(3) = made;
+        *served.memory<Identifier>(3) =
+            registerObject(makeResult(served.identifier(0), served.integer(1), served.word(2)), NoResultMemory);
     });
 }
 

@@ -29,7 +29,6 @@ constexpr Failure BadLimit{CORE_ERROR_ARGUMENT, 10, "the pixels of the buffer ca
 constexpr Failure InvertedRange{CORE_ERROR_ARGUMENT, 11, "the lowest value of a range lies above the highest"};
 constexpr Failure NoPointer{CORE_ERROR_ARGUMENT, 8, "there is no memory for the pixels to come from or go to"};
 constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory for the pixels of a buffer"};
-constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
 
 // The frame of every function below: one call, whose failed allocations become an error.
 template <class Work>
@@ -47,11 +46,7 @@ template <class Make>
 CoreIdentifier serveNew(const char *operation, Make &&make) noexcept
 {
     CoreIdentifier identifier = 0;
-    serve(operation, [&](ThreadContext &context) {
-        identifier = registerObject(make(context));
-        if (identifier == 0)
-            throw TooManyObjects;
-    });
+    serve(operation, [&](ThreadContext &context) { identifier = registerObject(make(context)); });
     return identifier;
 }
 

@@ -21,7 +21,7 @@ bool inRange(Identifier identifier) { return identifier >= FirstIdentifier && id
 
 } // namespace
 
-Identifier registerObject(std::shared_ptr<Object> object)
+Identifier registerObject(std::shared_ptr<Object> object, const Failure &whenFull)
 {
     const std::unique_lock lock(mutex);
     for (Identifier tried = FirstIdentifier; tried <= LastIdentifier; ++tried) {
@@ -32,7 +32,7 @@ Identifier registerObject(std::shared_ptr<Object> object)
         objects[lastGiven] = std::move(object);
         return lastGiven;
     }
-    return 0;
+    throw whenFull;
 }
 
 bool unregisterObject(Identifier identifier)

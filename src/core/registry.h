@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/thread_context.h"
+#include "pelx/pelx.h"
 
 namespace pelx {
 
@@ -33,8 +34,10 @@ public:
 // error, not somebody else's object.
 constexpr Identifier FirstIdentifier = 0x10000, LastIdentifier = 0x3FFFF;
 
-// Names an object and owns it from then on. Returns 0 when all identifiers are taken.
-Identifier registerObject(std::shared_ptr<Object> object);
+constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
+
+// Names an object and owns it from then on. When all identifiers are taken, the failure is thrown.
+Identifier registerObject(std::shared_ptr<Object> object, const Failure &whenFull = TooManyObjects);
 bool unregisterObject(Identifier identifier);
 
 // The object behind an identifier, or null. It stays alive until the running call ends.
