@@ -2,8 +2,9 @@
  *
  * Every object is named by an identifier, a number from 65536 on: smaller constants name nothing. A function that fails
  * returns 0 or does nothing, and leaves an error for CoreGetError. Every function below but CoreGetError starts with
- * the error cleared. Errors belong to the calling thread; several threads may work at once, on different images, each
- * with a stack of at least 96 KB.
+ * the error cleared. Errors belong to the calling thread; several threads may work at once, on different images or on
+ * different parts of one, each with a stack of at least 96 KB. A process that is forked meanwhile may use the library,
+ * too.
  */
 #ifndef PELX_PELX_H
 #define PELX_PELX_H

@@ -2,6 +2,7 @@
 #include "core/system.h"
 
 #include "core/lasting.h"
+#include "core/lock_across_fork.h"
 
 #include <deque>
 #include <mutex>
@@ -9,15 +10,13 @@
 namespace pelx {
 
 namespace {
-std::mutex mutex;
+Lasting<SystemObject> host;
 Lasting<std::deque<SystemObject>> others; // a deque: its elements never move
+std::mutex mutex;                         // for them
+const LockAcrossFork<mutex> acrossFork;
 } // namespace
 
-SystemObject &hostSystem()
-{
-    static Lasting<SystemObject> host;
-    return host.value;
-}
+SystemObject &hostSystem() { return host.value; }
 
 SystemObject *systemFromId(Identifier identifier)
 {

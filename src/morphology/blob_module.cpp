@@ -4,6 +4,7 @@
 #include "blob/pelxblob.h"
 #include "core/buffer_object.h"
 #include "core/lasting.h"
+#include "core/lock_across_fork.h"
 #include "pelxim/pelxim.h"
 
 #include <dlfcn.h>
@@ -41,6 +42,7 @@ struct BlobModule {
 };
 
 std::mutex mutex;
+const LockAcrossFork<mutex> acrossFork;
 Lasting<std::string> wanted("libpelxblob.so.0");
 BlobModule functions;
 bool loaded = false; // it stays so until the process ends

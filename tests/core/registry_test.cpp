@@ -1,0 +1,134 @@
+// How long objects live, when there are too many, and how threads and forked processes get on with that.
+#include "core/registry.h"
+#include "support/error.h"
+#include "support/image.h"
+
+#include <pelxim/pelxim.h>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+using test::Image;
+using Pixels = std::vector<test::Value>;
+
+TEST(Registry, KeepsAnObjectForTheCallThatUsesIt)
+{
+    auto object = std::make_shared<pelx::Object>();
+    const std::weak_ptr watched = object;
+    const CoreIdentifier identifier = pelx::registerObject(std::move(object));
+    pelx::ThreadContext &context = pelx::currentThread();
+    {
+        const pelx::CallScope call(context, "a call");
+        EXPECT_EQ(pelx::findObject(context, identifier), watched.lock().get());
+        std::thread([=] { pelx::unregisterObject(identifier); }).join();
+        EXPECT_FALSE(watched.expired());
+        EXPECT_EQ(pelx::findObject(context, identifier), nullptr);
+    }
+    EXPECT_TRUE(watched.expired());
+}
+
+TEST(Registry, ThatIsFullFailsOperationsThatNeedMoreObjects)
+{
+    const Image image(CORE_ONE_BIT, 40, 3, Pixels(120, 1)), result(CORE_ONE_BIT, 40, 3);
+    std::vector<CoreIdentifier> others;
+    try {
+        for (const auto object = std::make_shared<pelx::Object>();;)
+            others.push_back(pelx::registerObject(object));
+    } catch (const pelx::Failure &failure) {
+        EXPECT_EQ(failure.number, CORE_ERROR_FULL);
+    }
+    int failures = -1;
+    do {
+        EXPECT_EQ(result.pixels(), Pixels(120, 0));
+        PimMorphic(image, result, PIM_SQUARE_3, PIM_MORPHIC_AREA_OPEN, 5, PIM_GREY);
+        pelx::unregisterObject(others.back());
+        others.pop_back();
+        ++failures;
+    } while (CoreGetError(nullptr) == CORE_ERROR_FULL);
+    EXPECT_EQ(test::errorText(), "");
+    EXPECT_EQ(result.pixels(), image.pixels());
+    EXPECT_GT(failures, 0);
+    for (const CoreIdentifier other : others)
+        pelx::unregisterObject(other);
+}
+
+// --- Run under ThreadSanitizer, too ---
+
+TEST(Threads, MayFreeWhatOthersUse)
+{
+    std::atomic<CoreIdentifier> shared{0};
+    std::atomic<bool> ends{false};
+    std::vector<std::thread> users;
+    std::atomic<int> wrong{0};
+    for (int user = 0; user < 3; ++user)
+        users.emplace_back([&] {
+            const Image sum(CORE_UNSIGNED_8, 64, 64);
+            while (!ends) {
+                PimArith(shared.load(), 1, sum, PIM_ADD_CONST);
+                const int error = CoreGetError(nullptr);
+                wrong += error != 0 && error != CORE_ERROR_IDENTIFIER;
+            }
+        });
+    const Image own(CORE_UNSIGNED_8, 64, 64);
+    for (int round = 0; round < 500; ++round) {
+        const Image image(CORE_UNSIGNED_8, 64, 64);
+        shared = image;
+        PimArith(image, 1, own, PIM_ADD_CONST); // gives the others some time
+    }
+    ends = true;
+    for (std::thread &user : users)
+        user.join();
+    EXPECT_EQ(wrong, 0);
+}
+
+// What takes all of the libraries' locks.
+int useEverything()
+{
+    const Image mask(CORE_ONE_BIT, 16, 16, Pixels(256, 1)), filtered(CORE_ONE_BIT, 16, 16);
+    PimMorphic(mask, filtered, PIM_SQUARE_3, PIM_MORPHIC_AREA_OPEN, 3, PIM_BINARY);
+    const bool right = CoreGetError(nullptr) == 0 && filtered.pixels() == mask.pixels();
+    const CoreIdentifier noSystem = 17;
+    CoreBufAlloc2d(noSystem, 1, 1, CORE_UNSIGNED_8, CORE_IMAGE);
+    return right && CoreGetError(nullptr) == CORE_ERROR_IDENTIFIER ? 0 : 1;
+}
+
+TEST(Threads, LeaveNoLockClosedInForkedProcesses)
+{
+#if defined(__SANITIZE_ADDRESS__)
+    GTEST_SKIP() << "AddressSanitizer's own allocator hangs in such processes";
+#endif
+    std::atomic<bool> ends{false};
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&] {
+            while (!ends)
+                useEverything();
+        });
+    int ended = 0;
+    constexpr int children = 50;
+    for (int child = 0; child < children; ++child) {
+        const pid_t process = fork();
+        if (process == 0) {
+            alarm(20); // ends it where it hangs
+            _exit(useEverything());
+        }
+        int status = -1;
+        waitpid(process, &status, 0);
+        ended += status == 0;
+        if (ended <= child)
+            break;
+    }
+    ends = true;
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(ended, children);
+}
+
+} // namespace
