@@ -50,6 +50,7 @@ void findExtremes(BufferObject &result, BufferObject &source, Extreme which)
     const bool magnitudes = which == Extreme::MinimumAbs || which == Extreme::MaximumAbs || which == Extreme::BothAbs;
     const ValueRange found = searchPieces(source, magnitudes ? magnitudesOf : rangeOf);
 
+    fillPixels(result.band(0), 0); // what else it held
     std::int32_t entry = 0;
     const auto write = [&](double value) {
         if (entry < result.sizeX())
