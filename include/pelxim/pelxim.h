@@ -131,7 +131,7 @@ void PimClip(CoreIdentifier source, CoreIdentifier destination, int32_t conditio
 void PimClipUnpack(struct CallObject *call);
 
 /* Makes an image of two values: all ones (255, 65535, -1; 1.0 in a float image, 1 in a 1-bit one) where a pixel meets
- * the condition, else 0. The limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
+ * the condition, else 0. Finite limits are first cut down to 8- and 16-bit sources: 300 acts as 44. PIM_DEFAULT as the
  * condition is PIM_GREATER_OR_EQUAL. PIM_DEFAULT as a limit that the condition looks at is the automatic threshold: the
  * valley between the two peaks of the histogram. Without two peaks it means nothing: an empty scene can be all bright.
  * Nor does a background that is saturated or masked make a peak: pixels in the lowest and the highest level of the type
@@ -743,7 +743,7 @@ void PimHistogramUnpack(struct CallObject *call);
 #define PIM_ALL_PIXELS 0
 #define PIM_UNDER_MASK 0x1000 /* `low` names an image of the same size: where it isn't 0 */
 
-/* Integer images cut the limits down to their pixel type: 2.7 acts as 2, and 300 as 44 in an unsigned 8-bit image. */
+/* Integer images cut finite limits down to their pixel type: 2.7 acts as 2, 300 as 44 in an unsigned 8-bit image. */
 void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int32_t condition, double low,
              double high);
 void PimStatUnpack(struct CallObject *call);

@@ -40,11 +40,10 @@ struct Limits {
     // Cuts the limits down to 8- or 16-bit pixels.
     void narrowTo(PixelType type)
     {
-        if (isNarrow(type))
-            visitPixelType(type, [&]<class T> {
-                low = static_cast<double>(narrowConstant<T>(low));
-                high = static_cast<double>(narrowConstant<T>(high));
-            });
+        if (isNarrow(type)) {
+            low = narrowLimit(type, low);
+            high = narrowLimit(type, high);
+        }
     }
 
     // What they are for an image with one band.

@@ -23,6 +23,13 @@ enum class Condition : std::int32_t {
 constexpr bool isCondition(std::int32_t word) { return word >= 1 && word <= 8; }
 constexpr bool needsRange(std::int32_t word) { return word == 1 || word == 2; }
 
+// A limit as operations take it that cut limits down to a pixel type: 300 acts as 44 among unsigned 8-bit pixels.
+// Infinity and what is no number have nothing to cut down.
+inline double narrowLimit(PixelType type, double limit)
+{
+    return std::isfinite(limit) ? narrowConstant(type, limit) : limit;
+}
+
 // The lowest and the highest pixel between two limits. When there is none, the first is above the second.
 template <class T>
 std::pair<T, T> pixelsBetween(double low, double high)
@@ -39,8 +46,7 @@ std::pair<T, T> pixelsBetween(double low, double high)
 
 // Calls visitor(admits), where admits(T pixel) tells whether a pixel meets the condition, so that a loop over pixels
 // takes no decision but that one. The limits act by their true values: every 8-bit pixel is less than 300, none equals
-// 2.5. (An operation that wraps its limits into the pixel type does so before.) An unknown condition admits no pixel;
-// a pixel that is not a number meets NotEqual only.
+// 2.5. (See narrowLimit.) An unknown condition admits no pixel; a pixel that is not a number meets NotEqual only.
 template <class T, class Visitor>
 void visitCondition(Condition condition, double low, double high, Visitor &&visitor)
 {

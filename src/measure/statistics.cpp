@@ -178,9 +178,8 @@ void StatDriver(const HostBuffer &record, const HostBuffer &source, const HostBu
             return add([rows = rowsOf<const std::uint8_t>(*mask)](std::int32_t y) {
                 return [row = rows.row(y)](T, std::int32_t x) { return row[x] != 0; };
             });
-        // The bounds are cut down to the pixel type: 300 acts as 44 among unsigned 8-bit pixels.
-        visitCondition<T>(static_cast<Condition>(condition), narrowConstant<T>(low), narrowConstant<T>(high),
-                          [&](auto admits) {
+        visitCondition<T>(static_cast<Condition>(condition), narrowLimit(source.type, low),
+                          narrowLimit(source.type, high), [&](auto admits) {
                               add([=](std::int32_t) { return [=](T pixel, std::int32_t) { return admits(pixel); }; });
                           });
     });

@@ -71,6 +71,8 @@ TEST(Extremes, MayBeInfinite)
     const Result extremes(PIM_EXTREME_RESULT_FLOAT, 2);
     PimFindExtreme(image, extremes, PIM_FIND_BOTH);
     EXPECT_EQ(extremes.read<float>(2), std::vector<float>(2, HUGE_VALF));
+    PimFindExtreme(image, extremes, PIM_FIND_MAXIMUM);
+    EXPECT_EQ(extremes.read<float>(2), (std::vector<float>{HUGE_VALF, 0})) << "what the result held before is gone";
 }
 
 TEST(Extremes, AreFoundInAllTypes)
@@ -391,6 +393,34 @@ TEST(Events, CompareWithLimitsBeyondThePixelType)
         PimLocateEvent(image, result, asked.condition, asked.limit, 0);
         EXPECT_EQ(result.read(1, PIM_EVENT_COUNT)[0], asked.count) << asked.condition << " " << asked.limit;
     }
+}
+
+// Limits that can't be cut down to a pixel type act as they are, whoever takes them.
+TEST(Conditions, TakeInfinityAndNoNumberAmongPixelsOfAllTypes)
+{
+    constexpr double limits[] = {-HUGE_VAL, 10, HUGE_VAL, NAN};
+    const Result statistic(PIM_STAT_RESULT), integers(PIM_EVENT_RESULT, 4), floats(PIM_EVENT_RESULT_FLOAT, 4);
+    for (const std::uint32_t type : test::AllTypes)
+        for (std::int32_t condition = PIM_IN_RANGE; type != CORE_ONE_BIT && condition <= PIM_LESS_OR_EQUAL; ++condition)
+            for (const double low : limits)
+                for (const double high : limits) {
+                    if (low > high)
+                        continue;
+                    const Image image(type, 4, 1, {0, 10, 11, 120}), binary(CORE_ONE_BIT, 4, 1);
+                    std::vector<Value> expected;
+                    for (const Value pixel : image.pixels())
+                        expected.push_back(test::meets(condition, pixel, low, high));
+                    const auto count = std::ranges::count(expected, 1);
+                    SCOPED_TRACE(std::string(test::nameOf(type)) + ", condition " + std::to_string(condition) + ", " +
+                                 std::to_string(low) + " to " + std::to_string(high));
+                    PimBinarize(image, binary, condition, low, high);
+                    EXPECT_EQ(binary.pixels(), expected);
+                    PimStat(image, statistic, PIM_STAT_COUNT, condition, low, high);
+                    EXPECT_EQ(statistic.read<double>(1, PIM_STAT_COUNT)[0], count);
+                    const Result &events = type == CORE_FLOAT_32 ? floats : integers;
+                    PimLocateEvent(image, events, condition, low, high);
+                    EXPECT_EQ(events.read<double>(1, PIM_EVENT_COUNT)[0], count);
+                }
 }
 
 // --- Errors ---
