@@ -201,7 +201,7 @@ void PimDeinterlaceUnpack(CallObject *call)
         Frames result;
         if (const auto *const first = served.memory<const Identifier>(identifiers))
             for (std::int32_t k = 0; k < served.integer(count); ++k)
-                result.push_back(&CoreBufferFromId(served.context(), first[k]));
+                result.push_back(findArgument(served.context(), first[k], ImageKind, identifiers).asBuffer());
         return result;
     };
     const DeinterlaceSettings settings = settingsOf(served.object<const DeinterlaceContext>(0, NoContext));

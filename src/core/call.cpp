@@ -11,17 +11,23 @@ void findObjects(CallObject &call)
 {
     for (std::int32_t index = 0; index < call.count; ++index) {
         Argument &argument = call.arguments[static_cast<std::size_t>(index)];
-        if (argument.tag != Argument::Tag::Identifier)
-            continue;
-        argument.object = findObject(*call.context, static_cast<Identifier>(argument.integer));
-        if (argument.object == nullptr)
-            throw Failure{3, index + 1, "an identifier among the arguments names nothing"};
-        if ((argument.object->kind & argument.kinds) == 0)
-            throw Failure{4, index + 1, "an identifier among the arguments names an object of the wrong kind"};
+        if (argument.tag == Argument::Tag::Identifier)
+            argument.object =
+                &findArgument(*call.context, static_cast<Identifier>(argument.integer), argument.kinds, index);
     }
 }
 
 } // namespace
+
+Object &findArgument(ThreadContext &context, Identifier identifier, std::uint64_t kinds, std::int32_t index)
+{
+    Object *const object = findObject(context, identifier);
+    if (object == nullptr)
+        throw Failure{3, index + 1, "an identifier among the arguments names nothing"};
+    if ((object->kind & kinds) == 0)
+        throw Failure{4, index + 1, "an identifier among the arguments names an object of the wrong kind"};
+    return *object;
+}
 
 void deliver(CallObject &call)
 {

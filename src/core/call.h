@@ -75,6 +75,10 @@ struct CallObject {
 
 namespace pelx {
 
+// What an identifier among the arguments names. Nothing, or an object of a kind that the argument with this index
+// doesn't take, is a failure.
+Object &findArgument(ThreadContext &context, Identifier identifier, std::uint64_t kinds, std::int32_t index);
+
 // Runs the server half on this thread. An identifier that names nothing, or an object of a kind that the argument
 // doesn't take, is an error, and the server half doesn't run. Of a direct call nothing is looked up before.
 void deliver(CallObject &call);

@@ -328,6 +328,7 @@ TEST(Deinterlace, SaysWhatIsWrong)
     const Image a(CORE_UNSIGNED_8, 4, 4), b(CORE_UNSIGNED_8, 4, 4), c(CORE_UNSIGNED_8, 4, 4), d(CORE_UNSIGNED_8, 4, 4);
     const Image deep(CORE_UNSIGNED_16, 4, 4), wide(CORE_UNSIGNED_8, 5, 4), row(CORE_UNSIGNED_8, 4, 1);
     const Image real(CORE_FLOAT_32, 4, 4);
+    const Image table(test::OnSystem{CORE_HOST_SYSTEM}, CORE_UNSIGNED_8, 4, 4, CORE_LOOK_UP_TABLE);
     const Deinterlacer usual{}, split{{PIM_DEINTERLACE_METHOD, PIM_DEINTERLACE_SPLIT}};
     const Deinterlacer third{{PIM_DEINTERLACE_FIRST_SOURCE, 2}};
     const Deinterlacer three{{PIM_DEINTERLACE_METHOD, PIM_DEINTERLACE_BLEND_MOTION},
@@ -379,7 +380,10 @@ TEST(Deinterlace, SaysWhatIsWrong)
                   {94, 8, [&] { deinterlace(usual, {row}, {row}); }},
                   {97, 1, [&] { deinterlace(usual, {real}, {a}); }},
                   {97, 2, [&] { deinterlace(usual, {a}, {real}); }},
-                  {3, 0, [&] { deinterlace(usual, {a}, {0}); }}});
+                  {3, 2, [&] { deinterlace(usual, {3}, {a}); }},
+                  {3, 3, [&] { deinterlace(usual, {a}, {0}); }},
+                  {4, 2, [&] { deinterlace(usual, {table}, {a}); }},
+                  {4, 3, [&] { deinterlace(usual, {a}, {table}); }}});
     CoreControl(CORE_CHECK_ARGUMENTS, 1);
 }
 
