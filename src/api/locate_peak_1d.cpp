@@ -72,7 +72,7 @@ const Failure *brokenRule(const Search &search)
     constexpr std::uint32_t known = PIM_SCAN_ROWS | PIM_SCAN_COLUMNS | PIM_FRACTION_BITS(7);
     if ((search.control & ~known) != 0 || (search.control & PIM_FRACTION_BITS(0)) == 0)
         return &BadControl;
-    if (search.contrast < 0 || search.contrast > highestValue(source.type()))
+    if (!(search.contrast >= 0 && search.contrast <= highestValue(source.type())))
         return &BadContrast;
     return search.reserved == PIM_DEFAULT ? nullptr : &BadReserved;
 }

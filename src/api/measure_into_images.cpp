@@ -25,9 +25,10 @@ const Failure *brokenRule(const Equalization &wanted, PixelType source, PixelTyp
     if (wanted.type < PIM_EQUALIZE_UNIFORM || wanted.type > PIM_EQUALIZE_LOGARITHMS)
         return &BadDistribution;
     const bool hasAlpha = wanted.type == PIM_EQUALIZE_EXPONENTIAL || wanted.type == PIM_EQUALIZE_RAYLEIGH;
-    if (hasAlpha && wanted.alpha <= 0)
+    if (hasAlpha && !(wanted.alpha > 0))
         return &BadAlpha;
-    if (wanted.min < 0 || (!hasAlpha && (wanted.min >= wanted.max || wanted.max > highestValue(unsignedOf(source)))))
+    if (!(wanted.min >= 0) ||
+        (!hasAlpha && !(wanted.min < wanted.max && wanted.max <= highestValue(unsignedOf(source)))))
         return &BadLevels;
     return isBinary(source) || isBinary(destination) ? &OneBitImage : nullptr;
 }

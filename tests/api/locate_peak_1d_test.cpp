@@ -115,6 +115,7 @@ TEST(Peaks, SayWhatIsWrong)
         {image, positions, 0, 0, 300, 0, PIM_DEFAULT, PIM_DEFAULT, 46, 5},
         {image, narrow, 0, 0, 3, 0, PIM_DEFAULT, PIM_DEFAULT, 6, 8},
         {image, positions, 0, 0, 3, 256, PIM_DEFAULT, PIM_DEFAULT, 6, 1},
+        {image, positions, 0, 0, 3, NAN, PIM_DEFAULT, PIM_DEFAULT, 6, 1},
         {image, positions, 0, 0, 3, 0, PIM_DEFAULT, 0, 6, 1},
     };
     for (const auto &wrong : cases) {

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -374,6 +375,10 @@ TEST(Equalization, RefusesWhatItCantDo)
         {CORE_UNSIGNED_8, PIM_EQUALIZE_RAYLEIGH, 0, 0, 255, 6},
         {CORE_UNSIGNED_8, PIM_EQUALIZE_RAYLEIGH, 1, 10, 5, 0},
         {CORE_UNSIGNED_8, PIM_EQUALIZE_EXPONENTIAL, 1, 0, 300, 0},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_EXPONENTIAL, NAN, 0, 255, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_RAYLEIGH, 1, NAN, 255, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_UNIFORM, 0, NAN, 255, 6},
+        {CORE_UNSIGNED_8, PIM_EQUALIZE_UNIFORM, 0, 0, NAN, 6},
         {CORE_ONE_BIT, PIM_EQUALIZE_UNIFORM, 0, 0, 1, 6},
     };
     for (const Case &each : cases) {
