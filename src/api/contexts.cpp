@@ -119,6 +119,7 @@ void PimInquireUnpack(CallObject *call)
 
 void PimFree(CoreIdentifier object)
 {
+    const CallScope scope(currentThread(), "PimFree"); // to free nothing is a call, too
     if (object != 0)
         CallMessage("PimFree", 0x221202, PimFreeUnpack).object(AnyKind, object).run();
 }

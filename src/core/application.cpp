@@ -20,6 +20,7 @@ constexpr Failure BadRectangle{CORE_ERROR_ARGUMENT, 4, "the rectangle of a view 
 constexpr Failure BadBand{CORE_ERROR_ARGUMENT, 5, "the parent has no such band"};
 constexpr Failure BadInquiry{CORE_ERROR_ARGUMENT, 6, "there is nothing to tell under that number"};
 constexpr Failure BadSetting{CORE_ERROR_ARGUMENT, 7, "there is no such setting"};
+constexpr Failure BadSwitch{CORE_ERROR_ARGUMENT, 14, "that setting is 0 or 1"};
 constexpr Failure NoKernel{CORE_ERROR_KIND, 1, "only a kernel or a structuring element has such settings"};
 constexpr Failure BadKernelWord{CORE_ERROR_ARGUMENT, 13, "that setting of kernels doesn't take such a value"};
 constexpr Failure BadFlags{CORE_ERROR_ARGUMENT, 9, "there are no such flags"};
@@ -306,12 +307,14 @@ int32_t CoreGetError(CoreError *error)
 void CoreControl(uint32_t setting, int32_t value)
 {
     serve("CoreControl", [&](ThreadContext &context) {
+        if (setting != CORE_CHECK_ARGUMENTS && setting != CORE_PRINT_ERRORS)
+            throw BadSetting;
+        if (value != 0 && value != 1) // CORE_OFF, for instance, isn't 0
+            throw BadSwitch;
         if (setting == CORE_CHECK_ARGUMENTS)
             context.checking = value != 0;
-        else if (setting == CORE_PRINT_ERRORS)
-            printErrors(value != 0);
         else
-            throw BadSetting;
+            printErrors(value != 0);
     });
 }
 

@@ -83,6 +83,7 @@ TEST(Contexts, AreMadeOrRefused)
     EXPECT_EQ(PimAlloc(CORE_HOST_SYSTEM, PIM_THRESHOLD_CONTEXT, 0, nullptr), 0u);
     EXPECT_EQ(CoreGetError(nullptr), 6);
     PimFree(0);
+    EXPECT_EQ(CoreGetError(nullptr), 0) << "a call starts with the error cleared";
     EXPECT_EQ(PimAlloc(CORE_HOST_SYSTEM, PIM_DEINTERLACE_CONTEXT, PIM_DEFAULT, &context), context);
     PimFree(context);
     EXPECT_EQ(CoreGetError(nullptr), 0);

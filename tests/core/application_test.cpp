@@ -133,6 +133,22 @@ TEST(Buffers, ReachPixelsBeyondFourGigabytes)
     CoreBufFree(image);
 }
 
+TEST(Settings, AreSwitchedByTheirOwnWordsOnly)
+{
+    for (const std::uint32_t setting : {CORE_CHECK_ARGUMENTS, CORE_PRINT_ERRORS}) {
+        CoreControl(setting, CORE_OFF); // that is for kernels
+        test::expectError(CORE_ERROR_ARGUMENT, 14);
+    }
+    CoreControl(3, 0);
+    test::expectError(CORE_ERROR_ARGUMENT, 7);
+    for (const std::int32_t printing : {1, 0}) {
+        CoreControl(CORE_PRINT_ERRORS, printing);
+        testing::internal::CaptureStderr();
+        CoreBufFree(0);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), printing != 0 ? test::errorText() + "\n" : "");
+    }
+}
+
 // An image that a global or thread-local object of the application holds.
 struct Held {
     CoreIdentifier image = 0;
