@@ -9,6 +9,10 @@ bool operation(const char *name, std::uint32_t word, double limit)
     return bench::inCopies(name, limit, [=] { PimArith(a, b, result, word); });
 }
 
+const CoreIdentifier floats = bench::image<float>([](std::int32_t x, std::int32_t y) { return 0.1f * (x * y % 1000); },
+                                                  CORE_FLOAT_32),
+                     bytes = bench::randomImage();
+
 const bool registered[] = {
     operation("add", PIM_ADD, 2.1),
     operation("add, saturated", PIM_ADD | PIM_SATURATE, 2.1),
@@ -23,6 +27,9 @@ const bool registered[] = {
                     [image = bench::randomImage(CORE_SIGNED_32), result = bench::randomImage(CORE_SIGNED_32)] {
                         PimArith(image, 3, result, PIM_MUL_CONST | PIM_SATURATE);
                     }),
+    bench::inCopies("multiply floats by a constant, saturated into 8 bits", 21,
+                    [] { PimArith(floats, 3, bytes, PIM_MUL_CONST | PIM_SATURATE); }),
+    bench::inCopies("add floats into 8 bits", 21, [] { PimArith(floats, floats, bytes, PIM_ADD); }),
 };
 
 // A whole exported call on a small image.

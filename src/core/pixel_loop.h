@@ -51,6 +51,17 @@ void forEachPixel(const HostBuffer &destination, Formula formula, Operands... op
         row(rows.row(y), operands.row(y)...);
 }
 
+// The low bits of the integer part of a number whose magnitude is below 2^55. Only AVX-512 truncates to 64 bits: the
+// lowest 24 bits become an integer of their own.
+template <class Number>
+constexpr std::uint32_t lowBitsOf(Number number)
+{
+    constexpr Number unit = 1 << 24;
+    const auto high = static_cast<std::int32_t>(number / unit);
+    const auto low = static_cast<std::int32_t>(number - static_cast<Number>(high) * unit);
+    return (static_cast<std::uint32_t>(high) << 24) + static_cast<std::uint32_t>(low);
+}
+
 // A result as a pixel of type T, which may be too narrow for it. The limits are constants of the type: that is what
 // makes the loops fast.
 template <Conversion conversion, class T, class Result>
@@ -59,37 +70,47 @@ constexpr T toPixel(Result result)
     static_assert(conversion == Conversion::Wrap || conversion == Conversion::Clamp ||
                   conversion == Conversion::Nearest);
     using Limits = std::numeric_limits<T>;
-    if constexpr (std::is_floating_point_v<Result> && std::is_integral_v<T> && conversion == Conversion::Nearest) {
+    if constexpr (std::is_same_v<Result, float> && std::is_integral_v<T> && sizeof(T) < 4 &&
+                  conversion != Conversion::Wrap) {
         // No vector instruction rounds and narrows. But beside a number with no bits left for fractions the sum is
-        // rounded, and its low bits are the integer. Single precision can't hold the limits of 32-bit integers.
-        using Number = std::conditional_t<sizeof(T) == 4, double, Result>;
-        constexpr auto wholeNumbers =
-            static_cast<Number>(std::uint64_t{3} << (std::numeric_limits<Number>::digits - 2));
-        const Number number = result;
-        if constexpr (sizeof(Number) == 4) {
-            // Larger sums have larger bits, too, so that these can be clamped. That takes half as long, but not for
-            // doubles: only AVX2 compares integers of 64 bits.
-            constexpr auto zero = std::bit_cast<std::int32_t>(wholeNumbers);
-            const auto sum = std::bit_cast<std::int32_t>((number == number ? number : 0) + wholeNumbers);
-            return static_cast<T>(std::clamp(sum, zero + Limits::lowest(), zero + Limits::max()));
-        } else {
-            constexpr Number lowest = Limits::lowest(), highest = Limits::max();
-            // NaN becomes 0, the lowest number of unsigned types.
-            const Number clamped = std::is_unsigned_v<T>
-                                       ? number > lowest ? number < highest ? number : highest : lowest
-                                   : number > highest ? highest
-                                   : number < lowest  ? lowest
-                                   : number == number ? number
-                                                      : 0;
-            return static_cast<T>(std::bit_cast<std::uint64_t>(clamped + wholeNumbers));
+        // rounded, and its low bits are the integer. Larger sums have larger bits, too, so that these can be clamped.
+        constexpr float wholeNumbers = 3 << 22;
+        constexpr auto zero = std::bit_cast<std::int32_t>(wholeNumbers);
+        const float number = result == result ? result : 0, sum = number + wholeNumbers;
+        auto bits = std::bit_cast<std::int32_t>(sum);
+        if constexpr (conversion == Conversion::Clamp) { // truncated: one back where that led away from 0
+            const float rounded = sum - wholeNumbers;
+            bits -= (rounded > number) & (number > 0);
+            if constexpr (std::is_signed_v<T>)
+                bits += (rounded < number) & (number < 0);
         }
+        return static_cast<T>(std::clamp(bits, zero + Limits::lowest(), zero + Limits::max()));
+    } else if constexpr (std::is_floating_point_v<Result> && std::is_integral_v<T> &&
+                         conversion == Conversion::Nearest) {
+        // The same with doubles, since single precision can't hold the limits of 32-bit integers. Only AVX2 compares
+        // integers of 64 bits, so these numbers are clamped before.
+        constexpr double wholeNumbers = std::int64_t{3} << 51, lowest = Limits::lowest(), highest = Limits::max();
+        const double number = result;
+        // NaN becomes 0, the lowest number of unsigned types.
+        const double clamped = std::is_unsigned_v<T> ? number > lowest ? number < highest ? number : highest : lowest
+                               : number > highest    ? highest
+                               : number < lowest     ? lowest
+                               : number == number    ? number
+                                                     : 0;
+        return static_cast<T>(std::bit_cast<std::uint64_t>(clamped + wholeNumbers));
     } else if constexpr (std::is_floating_point_v<Result> && conversion == Conversion::Clamp) {
         // Written so that NaN passes both comparisons: a float pixel keeps it, an integer pixel becomes 0.
-        using Limit = std::conditional_t<std::is_integral_v<T> && sizeof(T) == 4, double, Result>;
-        constexpr Limit lowest = Limits::lowest(), highest = Limits::max();
-        return result > highest  ? Limits::max()
-               : result < lowest ? Limits::lowest()
-                                 : toPixel<Conversion::Wrap, T>(result);
+        constexpr Result lowest = Limits::lowest(), highest = Limits::max();
+        const Result clamped = result > highest ? highest : result < lowest ? lowest : result;
+        if constexpr (std::is_floating_point_v<T>) {
+            return static_cast<T>(clamped);
+        } else if constexpr (sizeof(T) < 4) {
+            return static_cast<T>(static_cast<std::int32_t>(clamped == clamped ? clamped : 0));
+        } else {
+            // Single precision doesn't hold the highest integers, but the number above them.
+            constexpr bool above = sizeof(Result) == 4;
+            return static_cast<T>(lowBitsOf(clamped == clamped ? clamped : 0) - (above && clamped == highest));
+        }
     } else if constexpr (std::is_integral_v<Result> && std::is_integral_v<T> && conversion != Conversion::Wrap) {
         // Limits beyond the result's own range never bind and can't be written in its type.
         constexpr bool reachesBelow = std::cmp_less(std::numeric_limits<Result>::min(), Limits::min());
@@ -99,6 +120,9 @@ constexpr T toPixel(Result result)
         if constexpr (reachesAbove)
             result = std::min(result, static_cast<Result>(Limits::max()));
         return static_cast<T>(result);
+    } else if constexpr (std::is_same_v<Result, float> && std::is_integral_v<T> && sizeof(T) <= 4) {
+        constexpr float limit = std::int64_t{1} << 55; // from here on all bits that a pixel would keep are 0
+        return static_cast<T>(lowBitsOf(std::abs(result) < limit ? result : 0));
     } else if constexpr (std::is_floating_point_v<Result> && std::is_integral_v<T>) {
         return static_cast<T>(TruncateToInt(result));
     } else {

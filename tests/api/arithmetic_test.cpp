@@ -429,6 +429,31 @@ TEST(Arithmetic, ConvertsNegatesAndFills)
     }
 }
 
+TEST(Arithmetic, BringsFloatsOfAnySizeIntoIntegers)
+{
+    std::vector<Value> pixels = {0.9L, 255.5L, 4294967040.0L, 2147483520.0L, HUGE_VALL, std::nanl("")};
+    for (int bit = 7; bit < 66; ++bit) // with a bit more, as far down as a float reaches
+        pixels.push_back(std::ldexp(1 + std::ldexp(1.0L, -(bit % 24)), bit));
+    for (std::size_t index = pixels.size(); index-- > 0;)
+        pixels.push_back(-pixels[index]);
+    const auto width = static_cast<std::int32_t>(pixels.size());
+    const test::Image source(CORE_FLOAT_32, width, 1, pixels), nothing(CORE_FLOAT_32, width, 1);
+    for (const std::uint32_t type : test::AllTypes) {
+        if (type == CORE_FLOAT_32)
+            continue;
+        const test::Image result(type, width, 1);
+        std::vector<Value> wrapped, clamped;
+        for (const Value pixel : pixels) {
+            wrapped.push_back(test::wrapTo(type, pixel));
+            clamped.push_back(std::isnan(pixel) ? 0 : test::clampTo(type, pixel));
+        }
+        PimArith(source, nothing, result, PIM_ADD);
+        EXPECT_EQ(result.pixels(), wrapped) << test::nameOf(type);
+        PimArith(source, nothing, result, PIM_ADD | PIM_SATURATE);
+        EXPECT_EQ(result.pixels(), clamped) << test::nameOf(type);
+    }
+}
+
 TEST(Arithmetic, WritesOnlyTheBandsThatTheSourceHas)
 {
     const test::Image byte(CORE_UNSIGNED_8, 2, 1, {7, 0}), number(CORE_FLOAT_32, 2, 1, {HUGE_VALL, 0});
