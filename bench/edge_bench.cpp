@@ -24,6 +24,7 @@ constexpr std::uint32_t BothExact = PIM_EXACT_ANGLE | PIM_EXACT_MAGNITUDE;
 const bool registered[] = {
     edges("edges: exact magnitude", false, BothExact, 26),
     edges("edges: fast", true, PIM_DEFAULT, 64),
+    edges("edges: fast, marked", true, PIM_FAST_ANGLE | PIM_FAST_MAGNITUDE | PIM_MARK_NO_EDGE, 98),
     edges("edges: fast, float", true, PIM_DEFAULT, 230, CORE_FLOAT_32),
     edges("edges: exact", true, BothExact, 65),
     edges("edges: exact, marked", true, BothExact | PIM_MARK_NO_EDGE, 195),

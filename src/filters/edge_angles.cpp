@@ -32,13 +32,6 @@ constexpr std::array<T, 2 * SecondHalf> arctangents(double turn)
 const auto ArctanTable8 = arctangents<std::uint8_t>(255);
 const auto ArctanTable16 = arctangents<std::uint16_t>(65536);
 
-constexpr auto ReciprocalTable16 = [] {
-    std::array<std::uint32_t, 256> table{};
-    for (std::uint32_t i = 1; i < table.size(); ++i)
-        table[i] = (65536 + i / 2) / i;
-    return table;
-}();
-
 // --- The extended tier: an odd polynomial for the arctangent of 0 .. 1. Its results depend on the order of the steps.
 // ---
 
@@ -116,23 +109,32 @@ void EdgeAngles::roundOnce(std::uint32_t *angles, const float *x, const float *y
     }
 }
 
-// Its fast ones: without a division.
-void EdgeAngles::lookUp(std::uint32_t *angles, const float *gx, const float *gy, std::int32_t count) const
+// Its fast ones: from whole numbers of 8 bits, and by a table.
+void EdgeAngles::lookUp(std::uint32_t *angles, const float *x, const float *y, std::int32_t count) const
 {
+    const auto whole = [](float value) { return static_cast<float>(static_cast<std::int32_t>(value)); };
+    for (std::int32_t i = 0; i < count; ++i) {
+        const float ax = std::fabs(x[i]), ay = std::fabs(y[i]), larger = std::max(std::max(ax, ay), 1.0f);
+        // 128 / the power of two in the larger one, which comes to 128 .. 255 by it.
+        const float scale = fromBits(bitsOf(128) + bitsOf(1) - (bitsOf(larger) & bitsOf(INFINITY)));
+        const float large = whole(larger * scale), small = whole(std::min(ax, ay) * scale);
+        const float reciprocal = whole((65536 + whole(large / 2)) / large);
+        const std::int32_t ratio = static_cast<std::int32_t>(reciprocal * small + 372) >> 9;
+        angles[i] = static_cast<std::uint32_t>(ratio + (ay > ax ? SecondHalf : 0));
+    }
+    // The places wait in `angles` for a loop of their own: no compiler vectorises a look-up.
+    for (std::int32_t i = 0; i < count; ++i)
+        angles[i] = depthOf(type) == 8 ? ArctanTable8[angles[i]] : ArctanTable16[angles[i]];
+
     // Where the quadrants begin whose x, whose y, and whose both are below 0.
     const bool shorter = reserved && isSigned(type);
     const std::uint32_t turn = 1u << depthOf(type), half = shorter ? turn / 2 - 1 : turn / 2;
-    const std::uint32_t starts[] = {0, half, shorter ? 0 : reserved ? turn - 1 : turn, shorter ? 1 - half : half};
+    const std::uint32_t below = shorter ? 0 : reserved ? turn - 1 : turn, both = shorter ? 1 - half : half;
     for (std::int32_t i = 0; i < count; ++i) {
-        const auto x = static_cast<std::int32_t>(gx[i]), y = static_cast<std::int32_t>(gy[i]);
-        const auto ax = static_cast<std::uint32_t>(std::abs(x)), ay = static_cast<std::uint32_t>(std::abs(y));
-        const std::uint32_t large = std::max(ax, ay), small = std::min(ax, ay);
-        const int shift = 8 + std::bit_width(large | 1); // brings the larger one to 128 .. 255
-        const std::uint32_t ratio = (ReciprocalTable16[(large << 16) >> shift] * ((small << 16) >> shift) + 372) >> 9;
-        const std::uint32_t place = ratio + (ay > ax ? SecondHalf : 0);
-        const std::uint32_t angle = depthOf(type) == 8 ? ArctanTable8[place] : ArctanTable16[place];
-        const std::uint32_t start = starts[(x < 0) + 2 * (y < 0)];
-        angles[i] = (x < 0) == (y < 0) ? start + angle : start - angle;
+        // Masks, since nobody can foresee the quadrant of the next pixel.
+        const std::uint32_t left = x[i] < 0 ? ~0u : 0, down = y[i] < 0 ? ~0u : 0, back = left ^ down;
+        const std::uint32_t start = (left & ~down & half) + (down & ~left & below) + (left & down & both);
+        angles[i] = start + (angles[i] ^ back) - back;
     }
 }
 
