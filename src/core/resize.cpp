@@ -131,6 +131,29 @@ void mixPairs(const HostBuffer &to, const HostBuffer &from, const Axis &columns,
         }
 }
 
+// Makes each pixel of the result from the four bytes that it covers: half the size of an 8-bit image.
+void mixFours(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
+{
+    // Neighbours are read as one number, whose halves vectors take apart: that takes half as long.
+    const auto sumOfPair = [](const std::uint8_t *pair) {
+        std::uint16_t both = 0;
+        std::memcpy(&both, pair, sizeof both);
+        return (both & 0xFF) + (both >> 8);
+    };
+    alignas(64) std::array<std::uint8_t, BlockRowBytes> pixels;
+    for (std::int32_t y = 0; y < rows.size(); ++y)
+        for (std::int32_t x = 0; x < columns.size(); x += BlockRowBytes) {
+            const std::int32_t length = std::min(BlockRowBytes, columns.size() - x);
+            const std::uint8_t *const upper = rowsOf<std::uint8_t>(from).row(2 * y) + 2 * x,
+                                      *const lower = rowsOf<std::uint8_t>(from).row(2 * y + 1) + 2 * x;
+            for (std::int32_t k = 0; k < length; ++k) {
+                const int sum = sumOfPair(upper + 2 * k) + sumOfPair(lower + 2 * k);
+                pixels[k] = rounded<std::uint8_t>(static_cast<std::uint16_t>(64 * sum));
+            }
+            copyPixels(to.part(x, y, length, 1), pieceOver(pixels.data(), length), Conversion::Clamp);
+        }
+}
+
 // Makes each pixel of the result from several of the source.
 template <class Sum>
 void mixBlocks(const HostBuffer &to, const HostBuffer &from, const Axis &columns, const Axis &rows)
@@ -231,7 +254,7 @@ void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX
         // With 8 bits for the fraction all weights and their products are whole numbers.
         columns.multiplyWeights(1 / unit);
         rows.multiplyWeights(256 * unit);
-        scale = mixPixels<std::uint16_t>;
+        scale = columns.takesPairs() && rows.takesPairs() ? mixFours : mixPixels<std::uint16_t>;
     }
 
     const MemoryKeeper keeper; // what one band needs is there for the others

@@ -232,6 +232,19 @@ TEST(Scaling, AveragesFourPixelsAtHalfSize)
             }
 }
 
+TEST(Scaling, GoesOnThroughLongRows)
+{
+    std::mt19937 random(8);
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32}) {
+        const test::Image source(type, 20000, 2), result(type, 10000, 1), expected(type, 100, 1);
+        const test::Image sourceEnd(source, 19800, 0, 200, 2), resultEnd(result, 9900, 0, 100, 1);
+        source.putNoise(random);
+        PimResize(source, result, 0.5, 0.5, PIM_AVERAGE);
+        PimResize(sourceEnd, expected, 0.5, 0.5, PIM_AVERAGE);
+        EXPECT_EQ(resultEnd.pixels(), expected.pixels()) << test::nameOf(type);
+    }
+}
+
 TEST(Scaling, WorksInPlaceAndBandByBand)
 {
     const CoreIdentifier colours = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 4, 1, CORE_UNSIGNED_8, CORE_IMAGE);
