@@ -38,6 +38,14 @@ const bool registered[] = {
     bench::inCopies("statistics: minimum, maximum", 1.5, [] { stat(PIM_STAT_MINIMUM | PIM_STAT_MAXIMUM); }),
     bench::inCopies("statistics: sum, mean, standard deviation", 2.5,
                     [] { stat(PIM_STAT_SUM | PIM_STAT_MEAN | PIM_STAT_STANDARD_DEVIATION); }),
+    bench::inCopies("few events", 3.6,
+                    [scene = picture(), found = result(PIM_EVENT_RESULT, 1000)] {
+                        PimLocateEvent(scene, found, PIM_GREATER, 205, 0);
+                    }),
+    bench::inCopies(
+        "events of a 1-bit image, with room for all pixels", 40,
+        [bits = bench::image([](std::int32_t x, std::int32_t) { return x % 999 == 0; }, CORE_ONE_BIT),
+         found = result(PIM_EVENT_RESULT, bench::Size *bench::Size)] { PimLocateEvent(bits, found, PIM_EQUAL, 1, 0); }),
     bench::inCopies("projection on columns", 3, [] { PimProject(image, projection, PIM_COLUMNS); }),
     bench::inCopies("projection on rows", 3, [] { PimProject(image, projection, PIM_ROWS); }),
     bench::inCopies("histogram equalisation, 32-bit image with 65,536 levels", 115,

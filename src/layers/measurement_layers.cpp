@@ -124,16 +124,23 @@ void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int3
         const std::int32_t capacity = eventCapacity(all.sizeX);
         HostBuffer count = all.part(0, 0, 1, 1);
         count.type = PixelType::S32; // beside lists of floats, too: floats count to 2^24 only
+        // The free entries of a list, or as many of them as are wanted.
+        const auto freePart = [&](std::int32_t list, std::int64_t wanted) {
+            const auto size = static_cast<std::int32_t>(std::min<std::int64_t>(capacity - total, wanted));
+            return all.part(1 + list * capacity + total, 0, size, 1);
+        };
         BufferObject *const buffers[] = {&found, &source};
         measurePieces(OneImage, buffers, [&](PieceIterator &pieces, Word) {
-            const std::int32_t left = capacity - total;
-            const auto freePart = [&](std::int32_t list) { return all.part(1 + list * capacity + total, 0, left, 1); };
-            if (left == 0)
+            if (total == capacity)
                 return;
-            locateEventLayer.onPiece(freePart(0), freePart(1), freePart(2), count, pieces[1], condition, low, high, 0,
-                                     pieces.row());
+            // No more than the piece has pixels: it clears what it leaves over, and the others would do so again.
+            const std::int64_t pixels = std::int64_t{pieces[1].sizeX} * pieces[1].sizeY;
+            locateEventLayer.onPiece(freePart(0, pixels), freePart(1, pixels), freePart(2, pixels), count, pieces[1],
+                                     condition, low, high, 0, pieces.row());
             total += *rowsOf<std::int32_t>(count).row(0);
         });
+        for (const std::int32_t list : {0, 1, 2})
+            fillPixels(freePart(list, capacity), -1);
     };
     measureInNumbersOf(source, events, locate, [&](const HostBuffer &to, const HostBuffer &from) {
         convertEntries(to, from, PixelType::S32); // unused entries hold -1

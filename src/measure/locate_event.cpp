@@ -34,10 +34,10 @@ void findEvents(EventLists<Entry> &events, const HostBuffer &source, std::int32_
         const T *const row = rowsOf<const T>(source).row(y);
         for (std::int32_t first = 0; first < source.sizeX; first += blockSize) {
             const std::int32_t end = std::min(first + blockSize, source.sizeX);
-            bool any = false;
+            Unsigned<sizeof(T)> any = 0; // as wide as the pixels, or no compiler vectorises the loop
             for (std::int32_t x = first; x < end; ++x)
                 any |= admits(row[x]);
-            for (std::int32_t x = first; any && x < end; ++x)
+            for (std::int32_t x = first; any != 0 && x < end; ++x)
                 if (admits(row[x])) {
                     if (events.full())
                         return;
