@@ -56,10 +56,11 @@ void runOnce(const NeighbourhoodOperation &operation, std::int32_t width, std::i
         const std::int32_t beside = memory.shared == number ? memory.beside : 0;
         return std::make_unique<Image>(image, place.left + beside, place.top + beside, width, height);
     };
+    const auto first = viewOf(destination, 1), last = viewOf(second, 2);
     if (operation.second)
-        operation.second->run(from, *viewOf(destination, 1), *viewOf(second, 2));
+        operation.second->run(from, *first, *last);
     else
-        operation.run(from, *viewOf(destination, 1));
+        operation.run(from, *first);
     ASSERT_EQ(test::errorText(), "");
 
     // Whether a pixel of that result is right: isRight(value, neighbours) judges those that are computed.

@@ -113,8 +113,10 @@ void runOnce(const Warp &warp, const Types &types, std::uint32_t mode, Place pla
     const Image &destination = place == Place::InPlace ? *source : *other;
     const Picture from = source->get(), before = destination.get();
 
-    warp.run(Image(*source, offset, offset, warp.source.width, warp.source.height),
-             Image(destination, offset, offset, warp.destination.width, warp.destination.height), mode);
+    // With names, since the end of a view is a call, which would clear the error.
+    const Image fromView(*source, offset, offset, warp.source.width, warp.source.height);
+    const Image toView(destination, offset, offset, warp.destination.width, warp.destination.height);
+    warp.run(fromView, toView, mode);
     ASSERT_EQ(test::errorText(), "");
 
     const std::int32_t around = (mode & (PIM_INSIDE | PIM_CLEAR_OUTSIDE)) != 0 ? 0 : offset;
