@@ -132,7 +132,11 @@ INSTANTIATE_TEST_SUITE_P(
                 4,
                 weightedSum<Value>,
                 weightedSum<double>,
-                {{0, 100, 0, 156, 256}, {0, 3.9, 0, -1.5, 4}, {0, 70000, 0, 300, 1}, {0, 1, 0, 1, 0.5}}},
+                {{0, 100, 0, 157, 256}, // of bytes the largest sum in 16 bits, and a larger one
+                 {0, 100, 0, 158, 256},
+                 {0, 3.9, 0, -1.5, 4},
+                 {0, 70000, 0, 300, 1},
+                 {0, 1, 0, 1, 0.5}}},
         Formula{"scale_offset",
                 PIM_SCALE_OFFSET,
                 {0},
@@ -188,6 +192,18 @@ TEST(SeveralOperandsOfSignedImages, AreRoundedAsTheProcessorTierDoes)
         }
 }
 
+TEST(SeveralOperandsOfSignedImages, AreRoundedTowardZeroFromACertainWeightOn)
+{
+    for (const auto &[type, weight, divisor, expected] : {std::tuple{CORE_SIGNED_8, 8388607, 16777216, -2},
+                                                          {CORE_SIGNED_8, 8388608, 16777216, -1},
+                                                          {CORE_SIGNED_16, 32766, 65536, -2},
+                                                          {CORE_SIGNED_16, 32767, 65536, -1}}) {
+        const test::Image image(type, 1, 1, {-3});
+        PimArithMultiple(image, weight, 0, divisor, 0, image, PIM_SCALE_OFFSET, PIM_DEFAULT);
+        EXPECT_EQ(image.pixels()[0], expected) << weight;
+    }
+}
+
 // --- Extreme values ---
 
 TEST(SeveralOperands, KeepLargeNumbersExact)
@@ -202,6 +218,10 @@ TEST(SeveralOperands, KeepLargeNumbersExact)
     EXPECT_EQ(result.pixels()[0], 4294967295);
     PimArithMultiple(zero, 0x1p100, largest, 0, 0, result, PIM_BLEND, PIM_DEFAULT);
     EXPECT_EQ(result.pixels()[0], 4294967294); // a little below the second image
+
+    const test::Image lowest(CORE_SIGNED_16, 1, 1, {-32768}), highest(CORE_SIGNED_16, 1, 1, {32767});
+    PimArithMultiple(highest, lowest, lowest, 0.5, 0, highest, PIM_DIFFERENCE_TIMES | PIM_SATURATE, PIM_DEFAULT);
+    EXPECT_EQ(highest.pixels()[0], -32768);
 
     const test::Image numbers(CORE_FLOAT_32, 2, 1, {3e38F, NAN}), sums(CORE_FLOAT_32, 2, 1);
     PimArithMultiple(numbers, 2, 0, 1, 0, sums, PIM_SCALE_OFFSET, PIM_DEFAULT);

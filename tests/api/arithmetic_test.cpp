@@ -454,9 +454,10 @@ TEST(Arithmetic, BringsFloatsOfAnySizeIntoIntegers)
     }
 }
 
-TEST(Arithmetic, WritesOnlyTheBandsThatTheSourceHas)
+TEST(Arithmetic, WritesOnlyTheBandsAndPixelsThatTheSourceHas)
 {
     const test::Image byte(CORE_UNSIGNED_8, 2, 1, {7, 0}), number(CORE_FLOAT_32, 2, 1, {HUGE_VALL, 0});
+    const test::Image narrow(CORE_UNSIGNED_8, 1, 1, {7});
     const test::Image sign(CORE_SIGNED_8, 2, 1, {5, -5}), opposite(CORE_SIGNED_8, 2, 1, {-5, -5});
     const struct {
         double a, b;
@@ -466,6 +467,8 @@ TEST(Arithmetic, WritesOnlyTheBandsThatTheSourceHas)
         {double(byte), 0, CORE_UNSIGNED_8, PIM_MUL_CONST, {0, 0}},
         {double(byte), 2, CORE_UNSIGNED_8, PIM_MUL_CONST, {14, 0}},
         {0, double(byte), CORE_UNSIGNED_8, PIM_CONST_DIV, {0, 0}},
+        {double(narrow), 0, CORE_UNSIGNED_8, PIM_MUL_CONST, {0, 1}},
+        {0, double(narrow), CORE_UNSIGNED_8, PIM_CONST_DIV, {0, 1}},
         {double(number), 0, CORE_FLOAT_32, PIM_MUL_CONST, {0, 0}}, // infinity, too
         {0, double(number), CORE_FLOAT_32, PIM_CONST_DIV, {0, 0}},
         {double(sign), double(opposite), CORE_ONE_BIT, PIM_ADD, {0, 1}},

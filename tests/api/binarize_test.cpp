@@ -54,6 +54,7 @@ TEST(AutomaticThreshold, LiesBetweenTwoLevels)
     constexpr Case cases[] = {
         {CORE_UNSIGNED_8, 40, 200, 120, 120},
         {CORE_UNSIGNED_8, 0, 255, 127, 128},
+        {CORE_UNSIGNED_8, 0, 1, 1, 1}, // binarized, the image stays as it is
         {CORE_UNSIGNED_8, 7, 7, 7, 7},
         {CORE_SIGNED_8, -100, 60, -20, -20},
         {CORE_UNSIGNED_16, 1000, 9000, 5000, 5000},
@@ -63,6 +64,7 @@ TEST(AutomaticThreshold, LiesBetweenTwoLevels)
         {CORE_UNSIGNED_32, 4000000000, 4000000020, -294967287, -294967285}, // as a signed number
         {CORE_UNSIGNED_32, 77, 77, 77, 77},
         {CORE_FLOAT_32, -50, 150, 49, 51},
+        {CORE_FLOAT_32, 0, 3.6L, 2, 2}, // the nearest whole number
         {CORE_FLOAT_32, 1e6, 3e6, 1990000, 2010000},
         {CORE_ONE_BIT, 0, 1, 1, 1},
     };
@@ -72,6 +74,7 @@ TEST(AutomaticThreshold, LiesBetweenTwoLevels)
         EXPECT_GE(threshold, each.lowest) << test::nameOf(each.type) << " " << each.dark;
         EXPECT_LE(threshold, each.highest) << test::nameOf(each.type) << " " << each.dark;
     }
+    EXPECT_EQ(automaticThreshold(Image(CORE_UNSIGNED_8, 4, 1, {0, 2, 4, 5})), 3);
 }
 
 TEST(AutomaticThreshold, OfFourLevelsIsTheSameOnEveryScale)
@@ -146,15 +149,17 @@ TEST(AutomaticThreshold, ThatFindsNoMemoryLeavesAllBands)
     std::vector<Value> pixels(300);
     for (std::size_t index = 0; index < pixels.size(); ++index)
         pixels[index] = index % 2 * 100 + index / 100;
-    const Image source(test::Bands{3}, CORE_UNSIGNED_8, 10, 10, pixels), result(test::Bands{3}, CORE_FLOAT_32, 10, 10);
-    int first = 0;
-    do {
-        EXPECT_EQ(result.pixels(), std::vector<Value>(300, 0)) << "allocation " << first;
-        pelx::test::failAllocations(first++, 99);
-        PimBinarize(source, result, PIM_DEFAULT, PIM_DEFAULT, 0);
-        pelx::test::failAllocations(0, 0);
-    } while (CoreGetError(nullptr) != 0);
-    EXPECT_GT(first, 3);
+    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_ONE_BIT}) {
+        const Image source(test::Bands{3}, type, 10, 10, pixels), result(test::Bands{3}, CORE_FLOAT_32, 10, 10);
+        int first = 0;
+        do {
+            EXPECT_EQ(result.pixels(), std::vector<Value>(300, 0)) << "allocation " << first;
+            pelx::test::failAllocations(first++, 99);
+            PimBinarize(source, result, PIM_DEFAULT, PIM_DEFAULT, 0);
+            pelx::test::failAllocations(0, 0);
+        } while (CoreGetError(nullptr) != 0);
+        EXPECT_GT(first, type == CORE_ONE_BIT ? 1 : 3);
+    }
 }
 
 TEST(Binarize, RefusesImpossibleConditions)

@@ -37,16 +37,16 @@ struct Camera {
     static void move(std::int32_t event, std::int32_t position, void *userData)
     {
         auto &camera = *static_cast<Camera *>(userData);
+        // Whatever the function does has an error of its own.
+        EXPECT_EQ(CoreGetError(nullptr), 0);
+        PimShift(0, 0, 1);
+        EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_IDENTIFIER);
         if (event == PIM_FOCUS_FOUND) {
             camera.found = position;
             return;
         }
         camera.lens = position;
         camera.visited.push_back(position);
-        // Whatever the function does has an error of its own.
-        EXPECT_EQ(CoreGetError(nullptr), 0);
-        PimShift(0, 0, 1);
-        EXPECT_EQ(CoreGetError(nullptr), CORE_ERROR_IDENTIFIER);
     }
 
     std::int32_t focus(std::uint32_t mode, std::int32_t lowest = 0, std::int32_t start = PIM_DEFAULT,
@@ -123,6 +123,8 @@ TEST(Focus, TellsHowSharpAnImageIs)
     const Image bytes(CORE_UNSIGNED_8, 3, 2, {0, 255, 255, 0, 255, 255});
     EXPECT_EQ(scoreOf(bytes, PIM_DEFAULT, plain), expected(2, 127, 6, 255));
     EXPECT_EQ(scoreOf(bytes, PIM_DEFAULT, PIM_FOCUS_UNSMOOTHED), expected(2, 127, 6, 255)) << "too small to be reduced";
+    const Image corner(CORE_UNSIGNED_8, 2, 2, {0, 255, 255, 255});
+    EXPECT_EQ(scoreOf(corner, PIM_DEFAULT, plain), expected(1, 127 + 127, 4, 255)) << "each half is rounded down";
     const Image part(bytes, 1, 0, 2, 2);
     EXPECT_EQ(scoreOf(bytes, part, plain), 0);
     const Image negative(CORE_SIGNED_16, 2, 2, {-32768, 32767, -32768, -32768});
