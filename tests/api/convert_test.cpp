@@ -61,7 +61,8 @@ void checkMatrix(std::uint32_t to, std::uint32_t from, std::int32_t bands, std::
     const Picture before = source.get();
     Picture expected = destination.get();
 
-    PimConvert(Image(source, 3, 1, width, height), Image(destination, 3, 1, width, height), matrix.word());
+    const Image fromView(source, 3, 1, width, height), toView(destination, 3, 1, width, height);
+    PimConvert(fromView, toView, matrix.word());
     expectNoError();
 
     const Picture result = destination.get();
@@ -146,6 +147,8 @@ TEST(ColourMatrix, RoundsAsItsArithmeticDoes)
         {U16, S16, {0, 0, 0, -0.5}, 9, 0, 0},
         {U16, U16, {0.5, 0.5, 0, 0.49999L}, 65535, 65535, 65535}, // the sum reaches 2 to the power of 31
         {U8, S32, {1000000, 0, 0}, 255, 255000000, 255000000},
+        {U8, S16, {1.1L, 0, 0}, 5, 5, 6}, // few bits of fraction
+        {U8, S32, {1.1L, 0, 0}, 5, 6, 6},
     };
     for (const auto &[from, to, row, pixel, usual, portable] : cases) {
         const Matrix matrix(static_cast<std::int32_t>(row.size()), row);
@@ -174,16 +177,24 @@ TEST(ColourMatrix, KeepsSumsThatPassTheirLanes)
 TEST(ColourMatrix, ClampsToTheRangeOfTheDestination)
 {
     const Image source(CORE_UNSIGNED_8, 6, 1, {0, 50, 100, 150, 200, 255}), result(CORE_UNSIGNED_16, 6, 1);
+    const Image floats(CORE_FLOAT_32, 6, 1, source.pixels());
     const Matrix by20(3, {20, 0, 0}), by200(3, {200, 0, 0});
     CoreBufControl(result, CORE_HIGHEST, 4095.9);
     PimConvert(source, result, by20.word());
     EXPECT_EQ(result.pixels(), (Pixels{0, 1000, 2000, 3000, 4000, 4095}));
     CoreBufControl(result, CORE_HIGHEST, 50000);
     CoreBufControl(result, CORE_LOWEST, 40000);
+    const Pixels clamped{40000, 40000, 40000, 40000, 40000, 50000};
     PimConvert(source, Image(result, 0, 0, 6, 1), by200.word());
-    EXPECT_EQ(result.pixels(), (Pixels{40000, 40000, 40000, 40000, 40000, 50000})) << "a view has its parent's range";
+    EXPECT_EQ(result.pixels(), clamped) << "a view has its parent's range";
     PimConvert(source, result, PIM_DEFAULT);
     EXPECT_EQ(result.pixels(), Pixels(6, 40000));
+    PimConvert(floats, result, by200.word());
+    EXPECT_EQ(result.pixels(), clamped);
+    PimConvert(source, result, PIM_TO_LIGHTNESS);
+    EXPECT_EQ(result.pixels(), clamped);
+    PimConvert(Image(result, 1, 0, 5, 1), Image(result, 0, 0, 5, 1), PIM_TO_LIGHTNESS);
+    EXPECT_EQ(result.pixels(), (Pixels{40000, 40000, 40000, 40000, 50000, 50000})) << "so does the copy that is read";
 
     for (const double value : {-1.0, 65536.0, 39999.0, std::nan("")}) {
         CoreBufControl(result, CORE_HIGHEST, value);
@@ -278,10 +289,11 @@ TEST(Colours, HaveHueSaturationAndLightness)
     PimConvert(one, one, PIM_TO_LIGHTNESS);
     EXPECT_EQ(one.pixels(), lightness) << "grey";
 
-    const Image real(Bands{3}, CORE_FLOAT_32, 2, 1, {0, 0.25, 0.5, 0.75, 0.25, 0.25}),
-        fractions(Bands{3}, real.type, 2, 1);
+    // The last two are black and white.
+    const Image real(Bands{3}, CORE_FLOAT_32, 4, 1, {0, 0.25, 0, 1, 0.5, 0.75, 0, 1, 0.25, 0.25, 0, 1}),
+        fractions(Bands{3}, real.type, 4, 1);
     PimConvert(real, fractions, PIM_RGB_TO_HSL);
-    const Pixels exact{5.0L / 12, 1.0L / 3, 1, 0.5, 0.25, 0.5};
+    const Pixels exact{5.0L / 12, 1.0L / 3, 0, 0, 1, 0.5, 0, 0, 0.25, 0.5, 0, 1};
     for (std::size_t index = 0; index < exact.size(); ++index)
         EXPECT_NEAR(static_cast<double>(fractions.pixels()[index]), static_cast<double>(exact[index]), 1e-6) << index;
 }

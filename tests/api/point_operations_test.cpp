@@ -123,6 +123,14 @@ TEST(LookUpMapping, IsExactForAllTypes)
     }
 }
 
+TEST(LookUpMapping, TakesEachBandThroughItsOwnTable)
+{
+    const test::Image image(test::Bands{3}, CORE_UNSIGNED_8, 2, 1, {0, 1, 0, 1, 0, 1});
+    const test::Image tables(test::Bands{2}, CORE_UNSIGNED_8, 2, 1, {10, 11, 20, 21}, CORE_LOOK_UP_TABLE);
+    PimLutMap(image, image, tables);
+    EXPECT_EQ(image.pixels(), (std::vector<Value>{10, 11, 20, 21, 20, 21})) << "the last one serves further bands";
+}
+
 TEST(LookUpMapping, OfFloatsIntoOneBitKeepsFractions)
 {
     const test::Image table(CORE_FLOAT_32, 3, 1, {0, 0.3L, -0.1L}, CORE_LOOK_UP_TABLE);
