@@ -522,7 +522,7 @@ TEST(Translation, RoundsToTheNearestSixteenthAndClamps)
     const Image source(CORE_SIGNED_16, 4, 1, {100, -50, 300, 20}), result(CORE_UNSIGNED_8, 4, 1, {1, 2, 3, 4});
     PimTranslate(source, result, 0.98, 0, PIM_DEFAULT); // as 1
     EXPECT_EQ(result.pixels(), (std::vector<Value>{1, 100, 0, 255}));
-    PimTranslate(source, result, 0.01, 0, PIM_DEFAULT); // as 0: the first pixel moves, too
+    PimTranslate(source, result, 1 / 32.0, 0, PIM_DEFAULT); // as 0: the first pixel moves, too
     EXPECT_EQ(result.pixels(), (std::vector<Value>{100, 0, 255, 20}));
     result.put({4, 1, {1, 2, 3, 4}});
     PimTranslate(source, result, 0.49, 0, PIM_DEFAULT); // as 0.5

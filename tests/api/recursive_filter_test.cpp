@@ -280,7 +280,7 @@ TEST(RecursiveFilter, TakesAllTypes)
         {PIM_SMOOTHED, 8, false}, {PIM_MINUS_LAPLACIAN, 12, true}, {PIM_ABSOLUTE_DX, 11, false}, {PIM_DY, 11, true}};
     std::mt19937 random(3);
     for (const auto &[lowest, highest] :
-         {std::pair<Value, Value>{0, 200}, {-100, 100}, {0, 1000}, {-40000, 3000}, {0, 4000000000}})
+         {std::pair<Value, Value>{0, 200}, {-100, 130}, {0, 1000}, {-40000, 3000}, {0, 4000000000}})
         for (const std::uint32_t source : test::AllTypes)
             for (const std::uint32_t destination : test::AllTypes)
                 for (const auto &[operation, bits, isSigned] : operations) {
@@ -366,6 +366,14 @@ TEST(RecursiveFilter, TakesSettingsFromAKernel)
         for (Value &value : expected.pixels)
             value = -std::fabs(value);
         EXPECT_EQ(convolve(picture, CORE_SIGNED_16, kernel).pixels, expected.pixels);
+
+        // A 1-bit image takes quotients from 1 on, whatever their sign.
+        const Picture bits = convolve(picture, CORE_ONE_BIT, family + PIM_SMOOTHNESS(70) + PIM_ABSOLUTE_DY);
+        for (const std::int32_t factor : {1, -1, 2}) {
+            kernel.set(CORE_KERNEL_FACTOR, factor);
+            EXPECT_EQ(convolve(picture, CORE_ONE_BIT, kernel).pixels,
+                      factor == 2 ? std::vector<Value>(400, 0) : bits.pixels);
+        }
     }
 }
 

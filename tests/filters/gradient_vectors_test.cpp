@@ -20,12 +20,18 @@ struct Vector {
 
 using Bands = std::array<double, 3>;
 
+struct Size {
+    Size(std::int32_t side) : x(side), y(side) {}
+    Size(std::int32_t x, std::int32_t y) : x(x), y(y) {}
+    std::int32_t x, y;
+};
+
 // Fills images of that size with one gradient and combines them. `bands` is 1 or 3.
-Vector combine(PixelType type, std::int32_t size, std::int32_t bands, const Bands &x, const Bands &y, GradientUse use)
+Vector combine(PixelType type, Size size, std::int32_t bands, const Bands &x, const Bands &y, GradientUse use)
 {
     const bool real = pelx::isFloat(type);
     const auto make = [&](PixelType of, std::int32_t count) {
-        return BufferObject(pelx::hostSystem(), count, size, size, of);
+        return BufferObject(pelx::hostSystem(), count, size.x, size.y, of);
     };
     const BufferObject dx = make(type, bands), dy = make(type, bands);
     for (std::int32_t band = 0; band < bands; ++band) {
@@ -40,8 +46,8 @@ Vector combine(PixelType type, std::int32_t size, std::int32_t bands, const Band
         const auto at = [&](std::int32_t column, std::int32_t row) {
             return *reinterpret_cast<const float *>(values.band(0).part(column, row, 1, 1).address);
         };
-        for (std::int32_t row = 0; row < size; ++row)
-            for (std::int32_t column = 0; column < size; ++column)
+        for (std::int32_t row = 0; row < size.y; ++row)
+            for (std::int32_t column = 0; column < size.x; ++column)
                 EXPECT_EQ(at(column, row), at(0, 0));
         return at(0, 0);
     };
@@ -77,13 +83,14 @@ TEST(GradientVectors, OfIntegersRoundAsTheirUserDoes)
     };
     for (const auto &row : rows) {
         SCOPED_TRACE(testing::Message() << row.x << ", " << row.y);
-        const auto combined = [&](std::int32_t size, GradientUse use) {
+        const auto combined = [&](Size size, GradientUse use) {
             return combine(PixelType::S16, size, 1, {row.x}, {row.y}, use);
         };
-        expectNear(combined(17, GradientUse::Filter), row.filter, 0);
+        expectNear(combined(16, GradientUse::Filter), row.filter, 0);
         expectNear(combined(17, GradientUse::Transform), row.transform, 0);
         for (const GradientUse use : {GradientUse::Filter, GradientUse::Transform})
-            expectNear(combined(15, use), row.small, 0);
+            for (const Size size : {Size{15, 16}, {16, 15}})
+                expectNear(combined(size, use), row.small, 0);
     }
 }
 

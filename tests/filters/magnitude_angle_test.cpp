@@ -94,7 +94,7 @@ TEST(VectorTransform, TakesAnyImagesOfOneAndThreeBands)
     const CoreIdentifier x = colour(CORE_SIGNED_16, 3), y = colour(CORE_SIGNED_16, 3);
     std::int16_t right[24], down[24];
     for (int k = 0; k < 24; ++k) {
-        right[k] = static_cast<std::int16_t>(100 * (k / 8));
+        right[k] = static_cast<std::int16_t>(2048 * (k / 8));
         down[k] = 0;
     }
     CoreBufPut2d(x, right);
@@ -106,11 +106,11 @@ TEST(VectorTransform, TakesAnyImagesOfOneAndThreeBands)
     CoreBufGet2d(x, lengths);
     CoreBufGet2d(y, angles);
     for (int k = 0; k < 24; ++k) {
-        EXPECT_NEAR(lengths[k], 100 * (k / 8), 1);
+        EXPECT_NEAR(lengths[k], 2048 * (k / 8), 1);
         EXPECT_EQ(angles[k], k / 8 == 0 ? 0 : 192);
     }
 
-    // Together: the length is that of all three, (0, 100, 200).
+    // Together: the length is that of all three, (0, 2048, 4096).
     CoreBufPut2d(x, right);
     CoreBufPut2d(y, down);
     const CoreIdentifier one = colour(CORE_UNSIGNED_16, 1), turns = colour(CORE_UNSIGNED_8, 1);
@@ -120,7 +120,7 @@ TEST(VectorTransform, TakesAnyImagesOfOneAndThreeBands)
     CoreBufGet2d(one, length);
     CoreBufGet2d(turns, turn);
     for (int k = 0; k < 8; ++k) {
-        EXPECT_NEAR(length[k], std::hypot(100, 200), 1);
+        EXPECT_NEAR(length[k], std::hypot(2048, 4096), 1);
         EXPECT_EQ(turn[k], 64);
     }
     for (const CoreIdentifier image : {x, y, one, turns})

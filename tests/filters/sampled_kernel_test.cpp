@@ -57,8 +57,8 @@ TEST(SampledKernel, IsAsLargeAsItsWeightsNeed)
     } cases[] = {
         {second, Response::Smooth, 14, 8, 3},    {second, Response::Smooth, 15, 8, 5},
         {second, Response::Smooth, 50, 8, 9},    {second, Response::Smooth, 50, 16, 19},
-        {second, Response::Smooth, 22, 16, 9},   {second, Response::XX, 50, 8, 11},
-        {second, Response::YY, 49.5, 16, 19},    {second, Response::XY, 50, 8, 7},
+        {second, Response::Smooth, 22, 16, 9},   {second, Response::XX, 59.4, 8, 11},
+        {second, Response::YY, 22.5, 16, 11},    {second, Response::XY, 50, 8, 7},
         {second, Response::XY, 100, 16, 79},     {first, Response::Smooth, 38, 8, 9},
         {first, Response::Smooth, 50, 8, 13},    {first, Response::Smooth, 50, 16, 29},
         {first, Response::Smooth, 100, 16, 177},
