@@ -246,6 +246,7 @@ TEST(WarpByMatrix, FollowsAnyMatrix)
     checkMatrix("a perspective", {50, 40}, {60, 50}, {0.9f, 0.1f, 5, 0.05f, 0.95f, 5, 0.004f, 0.002f, 1});
     // The horizon runs through the destination, beside what comes from the source.
     checkMatrix("a steep perspective", {50, 40}, {80, 30}, {1, 0.2f, -9, 0.3f, 1.5f, 2, -0.02f, 0.001f, 1});
+    checkMatrix("a horizon along the border", {20, 20}, {9, 9}, {5, 0, 0, 0, 5, 0, -1, 0, 8.5f});
 }
 
 TEST(Rotation, MovesPixelsByQuarterTurnsUnchanged)
@@ -256,14 +257,19 @@ TEST(Rotation, MovesPixelsByQuarterTurnsUnchanged)
     PimRotate(source, upright, -90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BICUBIC);
     EXPECT_EQ(upright.pixels(), (std::vector<Value>{4, 1, 5, 2, 6, 3}));
 
+    // A centre very near to a pixel is that pixel.
+    const Image square(CORE_FLOAT_32, 3, 3, {1, 2, 3, 4, 5, 6, 7, 8, 9}), turned(CORE_FLOAT_32, 3, 3);
+    PimRotate(square, turned, 90, 1.0009, 0.9991, 1, 1, PIM_BILINEAR);
+    EXPECT_EQ(turned.pixels(), (std::vector<Value>{3, 6, 9, 2, 5, 8, 1, 4, 7}));
+
     // Larger than the blocks that are turned at once, and not a multiple of them.
     std::mt19937 random(3);
     for (const std::uint32_t type : test::AllTypes) {
         const Image image(type, 150, 150);
         image.putNoise(random);
         const std::vector<Value> before = image.pixels();
-        for (int turn = 0; turn < 4; ++turn)
-            PimRotate(image, image, 90, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BEST);
+        for (const double angle : {90, 180, 270, 180})
+            PimRotate(image, image, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_BEST);
         EXPECT_EQ(image.pixels(), before) << test::nameOf(type);
     }
 }
@@ -313,6 +319,34 @@ TEST(Rotation, KeepsWhiteWhite)
     const Image source(CORE_UNSIGNED_16, 9, 9, std::vector<Value>(81, 65535)), result(CORE_UNSIGNED_16, 9, 9);
     PimRotate(source, result, 0, 0.00390625, 0.001953125, 0, 0, PIM_BILINEAR);
     EXPECT_EQ(result.pixels(), source.pixels());
+}
+
+TEST(Rotation, RoundsHalves)
+{
+    // Just moved by half a pixel.
+    const Image source(CORE_SIGNED_32, 5, 2, {-4, -3, -2, -1, 0, -4, -3, -2, -1, 0}), result(CORE_SIGNED_32, 4, 1);
+    PimRotate(source, result, 0, 0.5, 0, 0, 0, PIM_NEAREST);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{-3, -2, -1, 0})) << "to the right";
+    PimRotate(source, result, 0, 0.5, 0, 0, 0, PIM_BILINEAR);
+    EXPECT_EQ(result.pixels(), (std::vector<Value>{-4, -3, -2, -1})) << "away from 0";
+}
+
+// Positions at the limits of where all 4 x 4 pixels are there. Between pixels that rise evenly lie their means.
+TEST(WarpByMatrix, InterpolatesAsFarAsPixelsReach)
+{
+    const Image source(CORE_UNSIGNED_8, 5, 5), result(CORE_UNSIGNED_8, 9, 9);
+    test::Picture ramp = source.get();
+    for (std::int32_t k = 0; k < 25; ++k)
+        ramp.at(k % 5, k / 5) = 20 * (k % 5 + k / 5);
+    source.put(ramp);
+    const Image matrix(CORE_FLOAT_32, 3, 2, {0.5, 0, 0, 0, 0.5, 0}, CORE_MATRIX);
+    PimWarp(source, result, matrix, 0, PIM_WARP_MATRIX, PIM_BICUBIC);
+    const auto isInside = [](std::int32_t twice) { return twice > 2 && twice <= 6; };
+    for (std::int32_t y = 0; y < 9; ++y)
+        for (std::int32_t x = 0; x < 9; ++x)
+            EXPECT_EQ(result.get().at(x, y),
+                      isInside(x) && isInside(y) ? 10 * (x + y) : 20 * ((x + 1) / 2 + (y + 1) / 2))
+                << x << ", " << y;
 }
 
 // Halfway between two pixels: along 0 10 20 30, each of them twice as wide, moved by half a pixel.

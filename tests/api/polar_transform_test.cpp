@@ -40,7 +40,7 @@ constexpr test::Warp::Position Nowhere{-1e6L, -1e6L}, Undecided{-1e6L + 0.5L, 0}
 TEST(PolarTransform, UnrollsRings)
 {
     // A part of a ring; outwards and clockwise; a radius and a half turn that leave the image; a small strip.
-    const Ring rings[] = {{40.3, 12.7, 3, 21.4, 20, 300}, {35, 10, 20, 6.5, 100, -70}, {5.5, 3.5, 0, 60, -180, 0}};
+    const Ring rings[] = {{40.3, 12.7, 3, 21.4, 20, 300}, {35, 10, 20, 6.5, 100, -71}, {5.5, 3.5, 0, 60, -180, 0}};
     for (const Ring &ring : rings) {
         const test::Size size{80, 24}, strip = ring.strip();
         test::check({"from angle " + std::to_string(ring.startAngle), size, size,
@@ -59,7 +59,8 @@ TEST(PolarTransform, UnrollsRings)
 
 TEST(PolarTransform, RollsStripsUp)
 {
-    const Ring rings[] = {{20.3, 12.7, 3, 21.4, 20, 200}, {30, 10, 20, 6.5, 100, -70}, {5.5, 3.5, 2, 15, -300, -120}};
+    // The second one reaches its centre, which is a pixel.
+    const Ring rings[] = {{20.3, 12.7, 3, 21.4, 20, 200}, {30, 10, 20, 0, 100, -70}, {5.5, 3.5, 2, 15, -300, -120}};
     for (const Ring &ring : rings) {
         const test::Size strip = ring.strip();
         test::check({"from angle " + std::to_string(ring.startAngle),
@@ -92,7 +93,7 @@ TEST(PolarTransform, AFullTurnLeavesNoGap)
     for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_FLOAT_32})
         for (const std::uint32_t mode : {PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC})
             for (const auto &[start, end] : {std::pair{0.0, 360.0}, {90.0, -270.0}}) {
-                const Ring ring{50, 50, 10, 45, start, end};
+                const Ring ring{50, 50, 10, 44, start, end};
                 const Image image(type, size, size), strip(type, ring.strip().width, ring.strip().height),
                     back(type, size, size);
                 test::Picture ramp = image.get();
@@ -106,8 +107,8 @@ TEST(PolarTransform, AFullTurnLeavesNoGap)
                 for (std::int32_t y = 0; y < size; ++y)
                     for (std::int32_t x = 0; x < size; ++x) {
                         const double radius = std::hypot(x - 50, y - 50);
-                        const bool onRing = radius >= 10.6 && radius <= 44.9;
-                        if (onRing || radius > 46) {
+                        const bool onRing = radius >= 10.6 && radius <= 43.9;
+                        if (onRing || radius > 45) {
                             ASSERT_NEAR(result.at(x, y), onRing ? ramp.at(x, y) : 0, onRing ? 3 : 0)
                                 << "at (" << x << ", " << y << "), mode " << mode << ", " << test::nameOf(type);
                         }

@@ -37,14 +37,15 @@ TEST(PartsThatAreRead, AreHardlyTooLarge)
         {"tables", readByLutWarp(view, columns.piece, rows.piece, PIM_FIXED_TABLES(3)), -10, 0, 30, 11},
         {"matrix", readByMatrixWarp(view, view, matrix.piece), -20, 10, 12, 136},
         {"rotation", readByRotation(view, view, 45, 31.5, 31.5, 31.5, 31.5), -14, -14, 77, 77},
-        {"beyond the image", readByRotation(view, view, 0, -700, 0, 0, 0), -500, 0, -500, 63},
+        {"beyond the image", readByRotation(view, view, 0, -700, 0, 0, 0), -498, 0, -502, 63}, // one column
         {"into polar form", readByPolarTransform(view, view, 30, 40, 5, 50, 0, 90, PIM_TO_POLAR), -20, -10, 80, 90},
         // Radii from 0 to 50, and a turn more to either side.
         {"back", readByPolarTransform(view, view, 33, 24, 10, 0, 0, 360, PIM_FROM_POLAR), -63, 0, 63, 52},
     };
     for (const auto &[name, part, left, top, right, bottom] : cases) {
         const std::int32_t x = part.around.left - 500, y = part.around.top - 500;
-        const auto reaches = [](std::int32_t distance) { return distance >= 0 && distance <= 5; };
+        // Two pixels beside a position count.
+        const auto reaches = [](std::int32_t distance) { return distance >= 2 && distance <= 5; };
         EXPECT_TRUE(reaches(left - x) && reaches(top - y) && reaches(x + part.sizeX - 1 - right) &&
                     reaches(y + part.sizeY - 1 - bottom))
             << name << ": " << part.sizeX << " x " << part.sizeY << " pixels from (" << x << ", " << y << ")";

@@ -39,7 +39,7 @@ TEST(Sampling, InterpolatesInsideAndTakesTheNearestPixelAtTheBorder)
     EXPECT_EQ(sampled<float>(step, 1.25, 2), 290.859375);
     EXPECT_EQ(sampled<std::uint8_t>(step, 1.25, 2), 255);
     EXPECT_EQ(sampled<float>(step, 0.4, 2), 0);
-    EXPECT_EQ(sampled<float>(step, 0.99995, 2.00005), 255); // so near to a pixel it is that one
+    EXPECT_EQ(sampled<float>(step, 1.00005, 1.99995), 255); // so near to a pixel it is that one
 
     std::uint32_t ramp[36];
     for (std::uint32_t index = 0; index < 36; ++index)
@@ -54,7 +54,7 @@ TEST(Sampling, KeepsUndefinedNumbersToThemselves)
     float pixels[25] = {};
     pixels[12] = std::numeric_limits<float>::quiet_NaN();
     const HostBuffer image = pieceOf(pixels, 5, 5);
-    EXPECT_EQ(sampled<float>(image, 1, 2), 0);
+    EXPECT_EQ(sampled<float>(image, 3, 2), 0);
     EXPECT_TRUE(std::isnan(sampled<float>(image, 1.5, 2)));
 }
 
