@@ -129,9 +129,22 @@ TEST(Figures, ChangeByTwoTablesInBinaryMode)
     EXPECT_EQ(run(PimThin, PIM_UNTIL_STABLE, {"###", "###", "###"}), (Rows{"...", ".#.", "..."}));
     EXPECT_EQ(run(PimThin, 1, {"....", ".##.", ".##.", "...."}), (Rows{"....", ".#..", "....", "...."}));
     EXPECT_EQ(run(PimThin, PIM_UNTIL_STABLE, {"#....", ".#...", "..###"}), (Rows{"#....", ".#...", "..###"}));
-    EXPECT_EQ(run(PimThin, 1, {"##", "##"}), (Rows{"##", "##"})) << "too small";
+    for (const Rows &small : {Rows{"###", "###"}, {"##", "##", "##"}})
+        EXPECT_EQ(run(PimThin, 1, small), small);
     EXPECT_EQ(run(PimThick, 1, {"......", "......", "..##..", "......", "......"}),
               (Rows{"......", "..###.", "..###.", "..##..", "......"}));
+
+    // Noise has all neighbourhoods that there are.
+    std::mt19937 random(1);
+    const Image noise(CORE_ONE_BIT, 300, 300), result(CORE_ONE_BIT, 300, 300);
+    noise.putNoise(random);
+    const auto pixelsAfter = [&](auto operation) {
+        operation(noise, result, 1, PIM_BINARY);
+        const Pixels pixels = result.pixels();
+        return std::ranges::count(pixels, 1);
+    };
+    EXPECT_EQ(pixelsAfter(PimThin), 35655);
+    EXPECT_EQ(pixelsAfter(PimThick), 52218);
 }
 
 TEST(Figures, ThinToConnectedSkeletons)

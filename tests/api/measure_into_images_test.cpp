@@ -141,11 +141,11 @@ TEST(Labels, AreJoinedWhereAnImageIsCutIntoPieces)
             }
         }
 
-    // A joined region takes the place of its lowest part.
-    const Image source(CORE_UNSIGNED_8, 5, 2), destination(CORE_UNSIGNED_8, 5, 2);
-    source.put(draw({"#.#..", "#...#"}));
+    // A joined region takes the place of its lowest part. Each of the two bands has regions of its own.
+    const Image source(test::Bands{2}, CORE_UNSIGNED_8, 5, 2, draw({"#.#..", "#...#", "#.#..", "..#.#"}).pixels),
+        destination(test::Bands{2}, CORE_UNSIGNED_8, 5, 2);
     pelx::test::cutIntoStrips(1);
-    EXPECT_EQ(label(source, destination, PIM_EIGHT_NEIGHBOURS), draw({"2.1..", "2...3"}).pixels);
+    EXPECT_EQ(label(source, destination, PIM_EIGHT_NEIGHBOURS), draw({"2.1..", "2...3", "1.2..", "..2.3"}).pixels);
     pelx::test::cutIntoStrips(0);
 }
 

@@ -187,7 +187,7 @@ TEST(Morphic, FollowsTheOutlineInMasks)
 TEST(Morphic, LeavesMissingPixelsOut)
 {
     for (const std::vector<Value> &entries :
-         {std::vector<Value>(6, 0), {0, none, 0, none, 0, 0}, {0, none, 1, -3, 0, 300}}) {
+         {std::vector<Value>(6, 0), {0, none, 0, none, 0, 0}, {0, none, 1, -3, 0, 300}, {0, 0, 0, 0, 0, 1}}) {
         Element element{CORE_SIGNED_32, 3, 2, entries};
         element.sparse = true;
         for (const std::int32_t operation : operations)

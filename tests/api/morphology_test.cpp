@@ -67,7 +67,7 @@ TEST(Morphology, TakesAnyNumberOfSteps)
 {
     for (const std::uint32_t type : {CORE_SIGNED_16, CORE_FLOAT_32, CORE_ONE_BIT})
         for (const std::int32_t iterations : {2, 3, 5, 8, 2147483647})
-            for (const auto &[width, height] : {std::pair{3, 19}, std::pair{35, 4}, std::pair{13, 9}})
+            for (const auto &[width, height] : {std::pair{3, 31}, std::pair{35, 4}, std::pair{13, 9}})
                 for (const std::int32_t rows : {0, 3}) {
                     pelx::test::cutIntoStrips(rows);
                     checkSteps(iterations % 2 == 0, type, type, iterations, PIM_GREY, width, height);

@@ -55,14 +55,17 @@ TEST(Segmentation, SeparatesPartsThatTouch)
 TEST(Watershed, DrawsLinesBetweenAllBasins)
 {
     const Image source(CORE_UNSIGNED_8, 200, 200), labels(CORE_UNSIGNED_16, 200, 200), lines(CORE_UNSIGNED_8, 200, 200);
+    const Image fewer(CORE_UNSIGNED_8, 200, 200);
     source.put(noise(200, 200));
     PimWatershed(source, 0, labels, PIM_DEFAULT, PIM_WATERSHED_LABELS);
+    PimWatershed(source, 0, fewer, PIM_DEFAULT, PIM_WATERSHED_LABELS);
     PimWatershed(source, 0, lines, PIM_DEFAULT, PIM_DEFAULT);
     expectError(0, 0);
-    const Picture basins = labels.get(), drawn = lines.get();
+    const Picture basins = labels.get(), repeated = fewer.get(), drawn = lines.get();
     EXPECT_GT(*std::ranges::max_element(basins.pixels), 1000);
     for (std::int32_t y = 0; y < 200; ++y)
         for (std::int32_t x = 0; x < 199; ++x) {
+            ASSERT_EQ(repeated.at(x, y), std::fmod(basins.at(x, y) - 1, 255) + 1);
             if (basins.at(x, y) != basins.at(x + 1, y)) {
                 ASSERT_TRUE(drawn.at(x, y) == 0 || drawn.at(x + 1, y) == 0) << x << ", " << y;
             }

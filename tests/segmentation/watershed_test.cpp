@@ -406,7 +406,7 @@ TEST(Watershed, FloodsLikeTheSlowOne)
             const int level = first + random() % few;
             relief.pixels[index] = level + from.lowest;
             request.levels[pixels[index]] = request.has(PIM_WATERSHED_MAXIMA) ? from.levels - 1 - level : level;
-            const int labels[] = {0, 0, 1, 2, 3, 7, 254, 255, 256, 65535};
+            const int labels[] = {0, 1, 2, 7, 254, 255, 256, 65535, 65535, 65535}; // all ones are walls
             const int mark = request.has(PIM_WATERSHED_MARKER_LABELS)
                                  ? labels[random() % share != 0 ? 0 : random() % 10] % marked.levels
                                  : random() % share != 0;
