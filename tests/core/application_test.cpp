@@ -60,6 +60,15 @@ TEST(Buffers, KeepTheirPixelsWhileAViewLives)
     CoreBufFree(view);
 }
 
+TEST(Buffers, AreAllThatTheirFunctionFrees)
+{
+    const CoreIdentifier digitizer = CoreDigitizerAlloc([](CoreIdentifier, void *) {}, nullptr);
+    CoreBufFree(digitizer);
+    test::expectError(CORE_ERROR_IDENTIFIER, 0);
+    CoreDigitizerFree(digitizer);
+    test::expectError(0, 0);
+}
+
 TEST(Buffers, GiveFreedIdentifiersOutAgainAsLateAsPossible)
 {
     CoreIdentifier last = 0;
@@ -185,6 +194,18 @@ void endWhileOthersWork()
     while (rounds == 0)
         std::this_thread::yield();
     std::exit(0);
+}
+
+TEST(ProcessDeathTest, PrintsErrorsWhileThatIsOn)
+{
+    const auto printTheSecondOne = [] {
+        for (const int printing : {0, 1, 0}) {
+            CoreControl(CORE_PRINT_ERRORS, printing);
+            CoreBufFree(0);
+        }
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(printTheSecondOne(), testing::ExitedWithCode(0), "^CoreBufFree: [^\n]+ \\(3, 0\\)\n$");
 }
 
 TEST(ProcessDeathTest, ServesCallsUntilTheVeryEnd)

@@ -56,6 +56,17 @@ TEST(Pieces, OfOverlappingViewsAreReadBeforeTheyAreWritten)
             }
 }
 
+TEST(Pieces, OfAViewAreReadBeforeItsNeighbourIsWritten)
+{
+    // Smoothing reads the pixels around a view; there must be some on all sides, or others are made in a copy.
+    const Image image(CORE_UNSIGNED_8, 22, 11), left(image, 1, 1, 10, 9), right(image, 11, 1, 10, 9);
+    const Image expected(CORE_UNSIGNED_8, 10, 9);
+    image.put(randomPicture(image.type, 22, 11, 1));
+    PimConvolve(left, expected, PIM_SMOOTH);
+    PimConvolve(left, right, PIM_SMOOTH);
+    EXPECT_EQ(right.pixels(), expected.pixels());
+}
+
 TEST(Pieces, InStripsGiveTheSameResult)
 {
     const Image a(CORE_UNSIGNED_8, 50, 23), b(CORE_SIGNED_16, 50, 23), result(CORE_SIGNED_32, 50, 23);
