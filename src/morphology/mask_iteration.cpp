@@ -60,6 +60,10 @@ Table tableOf(std::initializer_list<std::size_t> changing)
     return table;
 }
 
+// Made with the library, not in the first call: a process that is forked meanwhile would wait for them for ever.
+const Lasting<std::vector<KernelView>> ThickeningMasks(masksOf({"X1XX0X000", "X1X00100X"})),
+    ThinningMasks(masksOf({"000X1X111", "X1X110X00"}));
+
 const std::array<Table, 2> ThickeningTables{
     tableOf({3,   7,   15,  28,  30,  31,  60,  62,  63,  96,  112, 120, 124, 126, 129, 131, 135,
              143, 159, 192, 193, 195, 199, 207, 224, 225, 227, 231, 240, 241, 243, 248, 249, 252}),
@@ -115,14 +119,12 @@ void drive(const HostBuffer &destination, const HostBuffer &source, std::int32_t
 
 void ThickDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
-    static const Lasting<std::vector<KernelView>> masks(masksOf({"X1XX0X000", "X1X00100X"}));
-    drive(destination, source, iterations, lowestValue(source.type), masks.value, thicken, ThickeningTables);
+    drive(destination, source, iterations, lowestValue(source.type), ThickeningMasks.value, thicken, ThickeningTables);
 }
 
 void ThinDriver(const HostBuffer &destination, const HostBuffer &source, std::int32_t iterations)
 {
-    static const Lasting<std::vector<KernelView>> masks(masksOf({"000X1X111", "X1X110X00"}));
-    drive(destination, source, iterations, highestValue(source.type), masks.value, thin, ThinningTables);
+    drive(destination, source, iterations, highestValue(source.type), ThinningMasks.value, thin, ThinningTables);
 }
 
 } // namespace pelx::pim
