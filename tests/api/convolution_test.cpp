@@ -40,6 +40,7 @@ struct Kernel {
     std::int32_t factor = 1;
     bool absolute = false, saturate = false;
     std::int32_t overscan = CORE_OVERSCAN_NEAREST, overscanValue = 0;
+    bool longSums = false; // beyond 32 bits: quotients are rounded toward zero, whatever the factor
 
     // What a pixel must hold.
     Value result(std::uint32_t source, std::uint32_t destination,
@@ -50,7 +51,7 @@ struct Kernel {
             for (std::int32_t x = 0; x < sizeX; ++x)
                 sum += weights[static_cast<std::size_t>(y * sizeX + x)] * pixel(x - centreX, y - centreY);
         const bool real = test::isFloat(source) || test::isFloat(destination) || test::isFloat(type);
-        const bool wide = isWide(source) || isWide(destination) || isWide(type);
+        const bool wide = isWide(source) || isWide(destination) || isWide(type) || longSums;
         Value quotient = factor == 0 ? 0 : sum / factor;
         if (real)
             quotient = single(quotient);
@@ -139,6 +140,8 @@ TEST(Convolution, IsExactForAllTypes)
                     const bool negative = type >> 31 != 0;
                     Kernel kernel{type, 3, 2,
                                   randomWeights(6, negative ? -4 : 0, type == CORE_ONE_BIT ? 1 : 7, random)};
+                    if (test::isFloat(type))
+                        kernel.weights[1] += 0.25L;
                     kernel.factor = random() % 2 == 0 ? 4 : 7;
                     kernel.saturate = saturate;
                     kernel.check(source, destination, 19, 4);
@@ -173,28 +176,30 @@ TEST(Convolution, HoldsLargeSums)
     const struct {
         std::uint32_t source, kernel;
         std::vector<Value> weights;
+        bool isLong = false;
     } cases[] = {
-        {CORE_UNSIGNED_8, CORE_UNSIGNED_16, {128, 0, 0, 0}},
-        {CORE_UNSIGNED_8, CORE_UNSIGNED_16, {128, 1, 0, 0}},
-        {CORE_UNSIGNED_8, CORE_SIGNED_16, {257, -257, 3, 200}},
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, {-1, 128, -1, 0}},
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, {127, 2, -127, -2}},
+        {CORE_UNSIGNED_8, CORE_SIGNED_16, {127, 1, -127, -1}},
         {CORE_UNSIGNED_8, CORE_SIGNED_16, {258, -1, 3, 20000}},
-        {CORE_SIGNED_8, CORE_UNSIGNED_16, {256, 0, 0, 0}}, // reaches -32768
-        {CORE_SIGNED_8, CORE_UNSIGNED_16, {40000, 1, 0, 0}},
+        {CORE_SIGNED_8, CORE_SIGNED_16, {-128, -128, 0, 0}},       // reaches 32768
+        {CORE_SIGNED_8, CORE_UNSIGNED_16, {32768, 1, 0, 0}, true}, // no signed coefficient
         {CORE_UNSIGNED_16, CORE_UNSIGNED_16, {32767, 1, 0, 0}},
-        {CORE_UNSIGNED_16, CORE_UNSIGNED_16, {65535, 65535, 65535, 65535}},
-        {CORE_SIGNED_16, CORE_UNSIGNED_16, {65535, 1, 0, 0}}, // reaches -2^31
-        {CORE_SIGNED_16, CORE_SIGNED_16, {-32768, 32767, 32767, -32768}},
+        {CORE_UNSIGNED_16, CORE_UNSIGNED_16, {65535, 65535, 65535, 65535}, true},
+        {CORE_SIGNED_16, CORE_SIGNED_16, {32767, 32767, 1, 1}}, // reaches -2^31
+        {CORE_SIGNED_16, CORE_SIGNED_16, {-32768, 32767, 32767, -32768}, true},
         {CORE_SIGNED_32, CORE_SIGNED_32, {1048576, -1048575, 3, 0}},
         {CORE_UNSIGNED_32, CORE_UNSIGNED_32, {1048576, 1, 1, 1}},
     };
-    for (const auto &[source, type, weights] : cases)
+    for (const auto &[source, type, weights, isLong] : cases)
         for (const std::uint32_t destination :
              {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_SIGNED_16, CORE_SIGNED_32})
-            for (const std::int32_t factor : {1, 49, 255})
+            for (const std::int32_t factor : {1, 49, 32768})
                 for (const bool saturate : {false, true}) {
                     Kernel kernel{type, 2, 2, weights};
                     kernel.factor = factor;
                     kernel.absolute = kernel.saturate = saturate;
+                    kernel.longSums = isLong;
                     kernel.check(source, destination, 60, 3);
                     if (HasFatalFailure())
                         return;
@@ -230,7 +235,7 @@ TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
 {
     std::mt19937 random(6);
     // The sums take 16 and 32 bits.
-    const std::vector<Value> ones(7, 1), mixed{-3, 0, 2, 5, -1, 1, 4}, large{100, 200, 50, 3, 7, 90, 12};
+    const std::vector<Value> ones(7, 1), mixed{-3, 0, 2, 5, -1, 1, 4}, large{100, 200, 50, 3, 0, 0, 12};
     const std::vector<Value> single{0, 0, 1, 0}, pair{1, 1, 0, 1}, difference{-1, 0, 1, 0};
     const std::vector<Value> factors[][2] = {{ones, single}, {mixed, difference}, {ones, pair}, {large, pair}};
     for (const auto &[column, row] : factors)
@@ -238,7 +243,8 @@ TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
             for (const std::uint32_t destination : {CORE_SIGNED_16, CORE_FLOAT_32}) {
                 Kernel kernel{CORE_SIGNED_16, 4, 7, product(column, row), 2, 5, 49, false, true};
                 kernel.check(source, destination, 260, 64);
-                ++kernel.weights[17]; // now it is no product
+                for (const std::size_t place : {16, 17, 23}) // now it is no product
+                    ++kernel.weights[place];
                 kernel.check(source, destination, 260, 64);
                 if (HasFatalFailure())
                     return;
@@ -249,9 +255,10 @@ TEST(Convolution, OfLargeImagesIsTheSameInOneAndTwoPasses)
 TEST(Convolution, OfSeparableKernelsIsExactForAllTypes)
 {
     const std::vector<Value> single{1}, ones(9, 1), many(31, 1), threes(6, -3), right{0, 0, 1, 1, 1, 1},
-        binomial{1, 6, 15, 20, 15, 6, 1}, gaps{0, 2, 0, 0, -1, 0}, large{0, 30000, 65535, 30000, 1};
+        binomial{1, 10, 45, 120, 210, 252, 210, 120, 45, 10, 1}, gaps{0, 1, 1, 0, 1, 1},
+        large{0, 30000, 65535, 30000, 1};
     const std::vector<Value> factors[][2] = {
-        {ones, ones},     {threes, right}, {binomial, binomial}, {binomial, many},  {ones, gaps},
+        {ones, ones},     {threes, right}, {binomial, binomial}, {binomial, many},  {binomial, gaps},
         {threes, single}, {single, many},  {gaps, ones},         {right, binomial}, {large, binomial}};
     for (const auto &[column, row] : factors)
         for (const std::uint32_t source : test::AllTypes) {
@@ -270,7 +277,9 @@ TEST(Convolution, OfWideImagesHasNoSeams)
     constexpr std::int32_t width = 39 * 512 + 2, height = 50;
     for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32}) {
         const Picture before = randomPicture(CORE_UNSIGNED_8, width, height);
-        const Image image(type, width, height), kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL);
+        std::vector<Value> weights(49, 1);
+        std::fill_n(weights.begin(), 7, type == CORE_UNSIGNED_16 ? 2 : 1); // equal rows have a way of their own
+        const Image image(type, width, height), kernel(CORE_UNSIGNED_8, 7, 7, weights, CORE_KERNEL);
         image.put(before);
         CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 64);
         PimConvolve(image, image, kernel);
@@ -279,7 +288,8 @@ TEST(Convolution, OfWideImagesHasNoSeams)
             for (std::int32_t y = 0; y < height; ++y) {
                 Value sum = 0;
                 for (std::int32_t k = 0; k < 49; ++k)
-                    sum += before.at(std::clamp(x + k % 7 - 3, 0, width - 1), std::clamp(y + k / 7 - 3, 0, height - 1));
+                    sum += weights[static_cast<std::size_t>(k)] *
+                           before.at(std::clamp(x + k % 7 - 3, 0, width - 1), std::clamp(y + k / 7 - 3, 0, height - 1));
                 ASSERT_EQ(result.at(x, y), test::isFloat(type) ? sum / 64 : std::floor(sum / 64))
                     << test::nameOf(type) << " at " << x << ", " << y;
             }
@@ -304,7 +314,7 @@ TEST(Convolution, ClampsOrWrapsByTheProcessorTier)
         {CORE_UNSIGNED_8, CORE_UNSIGNED_16, 9, 4, 40000, false}, {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 9, 6, 5, false},
         {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 10, 6, 5, true},      {CORE_SIGNED_16, CORE_SIGNED_8, 30, 4, 5, true},
         {CORE_SIGNED_16, CORE_SIGNED_8, 30, 3, 5, false},        {CORE_UNSIGNED_16, CORE_UNSIGNED_8, 30, 4, 5, false},
-        {CORE_SIGNED_32, CORE_SIGNED_8, 30, 4, 5, false},
+        {CORE_SIGNED_32, CORE_SIGNED_8, 30, 4, 5, false},        {CORE_UNSIGNED_8, CORE_UNSIGNED_8, 8, 5, 5, false},
     };
     for (const auto &[type, kernelType, width, size, weight, clamps] : cases) {
         const Image kernel(kernelType, size, size, std::vector<Value>(static_cast<std::size_t>(size * size), weight),
@@ -432,7 +442,8 @@ TEST_P(PredefinedFilter, IsExactForAllTypes)
                 if (source == CORE_ONE_BIT || destination == CORE_ONE_BIT)
                     continue;
                 const std::int32_t overscan = flags != 0 ? CORE_OVERSCAN_NONE : CORE_OVERSCAN_NEAREST;
-                const bool large = flags == 0 && source == CORE_UNSIGNED_8 && destination == CORE_UNSIGNED_8;
+                const bool large =
+                    flags == 0 && source == destination && (source == CORE_UNSIGNED_8 || test::isFloat(source));
                 for (const std::int32_t width : {3, large ? 2051 : 20})
                     test::check(
                         {filter.name,
@@ -462,6 +473,11 @@ INSTANTIATE_TEST_SUITE_P(
         Filter{"sobel", PIM_SOBEL, {-1, 0, 1, -2, 0, 2, -1, 0, 1}, {1, 2, 1, 0, 0, 0, -1, -2, -1}, Filter::Gradient},
         Filter{
             "prewitt", PIM_PREWITT, {-1, 0, 1, -1, 0, 1, -1, 0, 1}, {1, 1, 1, 0, 0, 0, -1, -1, -1}, Filter::Gradient},
+        Filter{"gradient_64",
+               PIM_GRADIENT + 64,
+               {-1, 0, 1, -64, 0, 64, -1, 0, 1},
+               {1, 64, 1, 0, 0, 0, -1, -64, -1},
+               Filter::Gradient},
         Filter{"gradient_255",
                PIM_GRADIENT + 255,
                {-1, 0, 1, -255, 0, 255, -1, 0, 1},

@@ -254,8 +254,10 @@ TEST(Morphic, TakesFlatElementsOfAnySize)
     const auto rectangle = [](std::int32_t sizeX, std::int32_t sizeY) {
         return Element{CORE_SIGNED_32, sizeX, sizeY, std::vector<Value>(static_cast<std::size_t>(sizeX * sizeY), 0)};
     };
-    for (Element element :
-         {rectangle(7, 1), rectangle(1, 40), rectangle(15, 15), rectangle(26, 70), discOf(15, 0), discOf(71, 0)}) {
+    Element step = rectangle(16, 9);
+    std::fill_n(step.entries.begin() + 8, 16, none); // the second row goes on where the first one ends
+    for (Element element : {rectangle(7, 1), rectangle(1, 40), rectangle(15, 15), rectangle(26, 70), step,
+                            discOf(15, 0), discOf(71, 0)}) {
         element.centreX = element.sizeX / 3;
         for (const std::int32_t operation : {PIM_MORPHIC_DILATE, PIM_MORPHIC_ERODE}) {
             const Image source(CORE_UNSIGNED_8, 2100, 150), result(CORE_UNSIGNED_8, 2100, 150);

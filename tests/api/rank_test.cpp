@@ -107,12 +107,14 @@ TEST(Rank, TakesElementsOfAnySize)
         for (const std::int32_t overscan : {CORE_OVERSCAN_NEAREST, CORE_OVERSCAN_CONSTANT, CORE_OVERSCAN_NONE}) {
             Element element{CORE_UNSIGNED_16, sizeX, sizeY, {}};
             for (std::int32_t k = 0; k < sizeX * sizeY; ++k)
-                element.entries.push_back(k > 0 && random() % 9 == 0 ? none : 1);
+                element.entries.push_back(k % 18 == 1 ? none : 1); // of 17 x 16 there are 256 left
             element.centreX = static_cast<std::int32_t>(random() % static_cast<unsigned>(sizeX));
             element.overscan = overscan;
             element.overscanValue = 50;
             for (const std::uint32_t type : {CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32})
                 element.check(type, type, overscan == CORE_OVERSCAN_NONE ? 4 : PIM_MEDIAN, sizeX + 6, sizeY + 1);
+            if (overscan == CORE_OVERSCAN_NEAREST) // all pixels alike
+                element.check(CORE_UNSIGNED_8, CORE_UNSIGNED_8, PIM_MEDIAN, 1, 1);
             if (HasFatalFailure())
                 return;
         }
@@ -123,7 +125,7 @@ TEST(Rank, FindsMediansAtAnyWidth)
     const Element square{CORE_UNSIGNED_8, 5, 5, std::vector<Value>(25, 1)},
         cross{CORE_SIGNED_32, 3, 3, {none, 1, none, 1, 1, 1, none, 1, none}},
         row{CORE_UNSIGNED_8, 7, 1, {1, 1, 1, 1, 1, 1, 1}};
-    for (std::int32_t width = 1; width <= 40; ++width)
+    for (std::int32_t width = 1; width <= 2059; width += width < 40 ? 1 : 2019) // the last one is done in several runs
         for (const Element &element : {square, cross, row}) {
             element.check(CORE_UNSIGNED_8, CORE_UNSIGNED_8, PIM_MEDIAN, width, 2);
             element.check(CORE_SIGNED_16, CORE_SIGNED_16, PIM_MEDIAN, width, 2);
@@ -132,17 +134,17 @@ TEST(Rank, FindsMediansAtAnyWidth)
         }
 }
 
-TEST(Rank, TakesLargeRectanglesOfBytes)
+TEST(Rank, TakesLargeRectangles)
 {
     constexpr struct {
         std::int32_t sizeX, sizeY, rank, width, height;
     } cases[] = {
-        {13, 12, PIM_MEDIAN, 530, 2},                                           // wider than what is ranked at a time
-        {31, 31, PIM_MEDIAN, 9, 20},  {150, 1, 20, 9, 3}, {2, 100, 199, 20, 3}, //
-        {190, 180, 34000, 2, 2}, // 16 bits don't hold the number of entries
+        {13, 12, PIM_MEDIAN, 530, 2}, // wider than what is ranked at a time
+        {31, 31, PIM_MEDIAN, 9, 20},  {150, 1, 20, 9, 3},           {2, 100, 199, 20, 3}, //
+        {190, 180, 34000, 2, 2},      {256, 256, PIM_MEDIAN, 1, 1}, // 16 bits don't hold the number of entries
     };
     for (const auto &[sizeX, sizeY, rank, width, height] : cases)
-        for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_8}) {
+        for (const std::uint32_t type : {CORE_UNSIGNED_8, width > 1 ? CORE_SIGNED_8 : CORE_UNSIGNED_16}) {
             const Element element{CORE_UNSIGNED_8, sizeX, sizeY,
                                   std::vector<Value>(static_cast<std::size_t>(sizeX * sizeY), 1)};
             element.check(type, type, rank, width, height);
@@ -159,7 +161,7 @@ TEST(Rank, LeavesMissingPixelsOut)
     any.sparse = square.sparse = true;
     for (const std::int32_t rank : {1, 2, 3, 4, PIM_MEDIAN}) {
         any.check(CORE_FLOAT_32, CORE_FLOAT_32, rank, 21, 70);
-        square.check(CORE_FLOAT_32, CORE_FLOAT_32, 2 * rank, 21, 4);
+        square.check(CORE_FLOAT_32, CORE_FLOAT_32, rank + 3, 21, 4);
     }
 }
 
