@@ -186,20 +186,45 @@ TEST(EdgeDetection, PointsToWhereTheImageGetsBrighter)
     }
 }
 
+// The angle of one gradient, (48, -8).
+TEST(EdgeDetection, RoundsAnglesAsTheTierDoes)
+{
+    const Image source(CORE_UNSIGNED_8, 12, 3), angles(CORE_UNSIGNED_16, 12, 3);
+    Picture slope{12, 3, {}};
+    for (int k = 0; k < 36; ++k)
+        slope.pixels.push_back(6 * (k % 12) + k / 12);
+    source.put(slope);
+    const struct {
+        Tiers tiers;
+        std::uint32_t control;
+        Value angle;
+    } cases[] = {{Extended, BothExact, 63814},
+                 {Mmx, BothExact, 63813},
+                 {Portable, BothExact | PIM_MARK_NO_EDGE, 63812},
+                 {Mmx, PIM_DEFAULT, 63761},
+                 {Mmx, PIM_DEFAULT | PIM_MARK_NO_EDGE, 63760},
+                 {Portable, PIM_DEFAULT, 63840}};
+    for (const auto &[tiers, control, angle] : cases) {
+        const Offering only(tiers);
+        PimEdgeDetect(source, 0, angles, PIM_SOBEL, control, 0);
+        EXPECT_EQ(angles.get().at(5, 1), angle) << tiers.name << ", control " << control;
+    }
+}
+
 // A faint slope, brighter towards the top, with a bright line down the image at column `line`. The angles are those of
 // the middle row; before, all were 77.
-std::vector<Value> anglesBesideLine(std::int32_t line, std::uint32_t kernel, std::uint32_t control)
+std::vector<Value> anglesBesideLine(std::int32_t line, std::uint32_t kernel, std::uint32_t control,
+                                    std::int32_t threshold = 100, std::int32_t width = 21)
 {
-    const Image source(CORE_UNSIGNED_8, 21, 5), angles(CORE_UNSIGNED_8, 21, 5);
-    Picture picture{21, 5, {}};
+    const Image source(CORE_UNSIGNED_8, width, 5), angles(CORE_UNSIGNED_8, width, 5);
+    Picture picture{width, 5, {}};
     for (int y = 0; y < 5; ++y)
-        for (int x = 0; x < 21; ++x)
+        for (int x = 0; x < width; ++x)
             picture.pixels.push_back(x == line ? 200 : 10 - y);
     source.put(picture);
-    angles.put({21, 5, std::vector<Value>(21 * 5, 77)});
-    PimEdgeDetect(source, 0, angles, kernel, control, 100);
-    std::vector<Value> row = angles.pixels();
-    return {row.begin() + 42, row.begin() + 63};
+    CoreBufClear(angles, 77);
+    PimEdgeDetect(source, 0, angles, kernel, control, threshold);
+    return Image(angles, 0, 2, width, 1).pixels();
 }
 
 TEST(EdgeDetection, LeavesWeakEdgesToEachTier)
@@ -219,6 +244,12 @@ TEST(EdgeDetection, LeavesWeakEdgesToEachTier)
     for (const int x : {8, 12, 17, 20}) // 8 to 12 are judged with the three pixels behind them
         EXPECT_EQ(last[static_cast<std::size_t>(x)], 64) << x;
     EXPECT_EQ(last[7], 0);
+    const auto strongEnd = anglesBesideLine(18, PIM_SOBEL, BothExact);
+    EXPECT_EQ(strongEnd[12], 0);
+    EXPECT_EQ(strongEnd[13], 64);
+    EXPECT_EQ(anglesBesideLine(1022, PIM_SOBEL, BothExact, 100, 1029).back(), 64); // longer than what is done at a time
+    expect(anglesBesideLine(-5, PIM_SOBEL, BothExact, 8), -5, 64);                 // the magnitude of the slope
+    expect(anglesBesideLine(-5, PIM_SOBEL, BothExact, 9), -5, 0);
 
     for (const std::uint32_t way : Ways) {
         const Offering withMmx(Mmx);
@@ -267,6 +298,10 @@ TEST(EdgeDetection, OfFloatsKeepsWhatItCanNot)
     // A magnitude of 9.6 counts as 10 beside an image of integers.
     EXPECT_EQ(detect({2.4L, 2.4L, 0, 0}, CORE_UNSIGNED_8, 10), (std::vector<Value>{255, 128, 128, 255}));
     EXPECT_EQ(detect({2.4L, 2.4L, 0, 0}, CORE_UNSIGNED_8, 11), std::vector<Value>(4, 255));
+    const Image source(CORE_FLOAT_32, 4, 1, {2.4L, 2.4L, 0, 0}), magnitudes(CORE_FLOAT_32, 4, 1),
+        angles(CORE_UNSIGNED_8, 4, 1);
+    PimEdgeDetect(source, magnitudes, angles, PIM_SOBEL, BothExact, 10);
+    EXPECT_EQ(angles.pixels(), std::vector<Value>(4, 255));
 }
 
 TEST(EdgeDetection, GivesTheSameMagnitudesWithoutAngles)

@@ -55,7 +55,7 @@ TEST(Peaks, AreFoundInRowsAndColumns)
                         (rows ? picture.at(k, 7) : picture.at(7, k)) = 0;
                     image.put(picture);
 
-                    const double contrast = width == 4 ? 0.4 * 255 : 0;
+                    const double contrast = width == 1 ? 0 : 46.6;
                     const Image positions(positionType, lines + 2, 5), intensities(type, lines + 1, 3);
                     Picture expectedPositions = positions.get(), expectedIntensities = intensities.get();
                     for (Value &pixel : expectedPositions.pixels)

@@ -393,6 +393,9 @@ TEST(Events, CompareWithLimitsBeyondThePixelType)
         PimLocateEvent(image, result, asked.condition, asked.limit, 0);
         EXPECT_EQ(result.read(1, PIM_EVENT_COUNT)[0], asked.count) << asked.condition << " " << asked.limit;
     }
+    const Image negative(CORE_SIGNED_8, 3, 1, {-4, -3, -2});
+    PimLocateEvent(negative, result, PIM_IN_RANGE, -3.5, -2.5); // as -3 and -2
+    EXPECT_EQ(result.read(1, PIM_EVENT_COUNT)[0], 2u);
 }
 
 // Limits that can't be cut down to a pixel type act as they are, whoever takes them.

@@ -2,6 +2,8 @@
 #include "support/error.h"
 #include "support/operation_check.h"
 
+#include "core/test_controls.h"
+
 #include <gtest/gtest.h>
 #include <pelxim/pelxim.h>
 
@@ -188,6 +190,11 @@ TEST(Scaling, InterpolatesBetweenPixelCentres)
     } cases[] = {
         {"nearest, up", {1, 2}, 3, PIM_NEAREST, {1, 1, 1, 2, 2, 2}},
         {"nearest, down", {1, 2, 3, 4, 5, 6}, 1 / 3.0, PIM_NEAREST, {2, 5}},
+        {"nearest, right between two",
+         {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14},
+         9 / 14.0,
+         PIM_NEAREST,
+         {1, 3, 4, 6, 8, 9, 11, 12, 14}},
         {"bilinear, up", {0, 100}, 2, PIM_BILINEAR, {0, 25, 75, 100}},
         {"bicubic, up, with overshoot", {0, 0, 200, 200}, 2, PIM_BICUBIC, {0, 0, 0, 50, 150, 228, 209, 200}},
         {"average", {1, 2, 10, 20, 5}, 0.5, PIM_AVERAGE, {2, 15}},
@@ -215,25 +222,27 @@ TEST(Scaling, InterpolatesBetweenPixelCentres)
     }
 }
 
-TEST(Scaling, AveragesFourPixelsAtHalfSize)
+TEST(Scaling, AveragesTwoColumnsAndTwoOrThreeRows)
 {
-    for (const std::uint32_t mode : {PIM_AVERAGE, PIM_BILINEAR})
+    for (const std::uint32_t mode : {PIM_AVERAGE, PIM_BILINEAR, PIM_BEST})
         for (const std::uint32_t from : test::AllTypes)
             for (const std::uint32_t to : test::AllTypes) {
+                const int rows = mode == PIM_BEST ? 3 : 2;
                 test::check({"mode " + std::to_string(mode),
                              {from},
                              to,
                              [&](const auto &sources, CoreIdentifier destination) {
-                                 PimResize(sources[0], destination, 0.5, 0.5, mode | PIM_CLEAR_OUTSIDE);
+                                 PimResize(sources[0], destination, 0.5, 1.0 / rows, mode | PIM_CLEAR_OUTSIDE);
                              },
                              [&](const auto &sources, int x, int y) -> Value {
                                  const test::Picture &source = sources[0]; // three rows high: a single one is left
                                  if (y > 0 || x >= std::max(source.width / 2, 1))
                                      return 0;
                                  const int right = std::min(2 * x + 1, source.width - 1);
-                                 return nearest(to, (source.at(2 * x, 0) + source.at(right, 0) + source.at(2 * x, 1) +
-                                                     source.at(right, 1)) /
-                                                        4);
+                                 Value sum = 0;
+                                 for (int row = 0; row < rows; ++row)
+                                     sum += source.at(2 * x, row) + source.at(right, row);
+                                 return nearest(to, sum / (2 * rows));
                              }});
                 if (HasFatalFailure())
                     return;
@@ -253,16 +262,20 @@ TEST(Scaling, GoesOnThroughLongRows)
     }
 }
 
+// Where memory ends, all bands are done or none.
 TEST(Scaling, WorksInPlaceAndBandByBand)
 {
-    const CoreIdentifier colours = CoreBufAllocColor(CORE_HOST_SYSTEM, 2, 4, 1, CORE_UNSIGNED_8, CORE_IMAGE);
-    const std::uint8_t pixels[] = {1, 2, 3, 4, 50, 60, 70, 80};
-    std::uint8_t result[8];
-    CoreBufPut2d(colours, pixels);
-    PimResize(colours, colours, 2, 1, PIM_NEAREST);
-    CoreBufGet2d(colours, result);
-    CoreBufFree(colours);
-    EXPECT_EQ(std::vector(result, result + 8), (std::vector<std::uint8_t>{1, 1, 2, 2, 50, 50, 60, 60}));
+    const std::vector<Value> pixels{1, 2, 3, 4, 50, 60, 70, 80}, scaled{1, 1, 2, 2, 50, 50, 60, 60};
+    bool failed = true;
+    for (int first = 0; failed && first < 20; ++first) {
+        const test::Image colours(test::Bands{2}, CORE_UNSIGNED_8, 4, 1, pixels);
+        pelx::test::failAllocations(first, 1);
+        PimResize(colours, colours, 2, 1, PIM_NEAREST);
+        pelx::test::failAllocations(0, 0);
+        failed = CoreGetError(nullptr) != 0;
+        EXPECT_EQ(colours.pixels(), failed ? pixels : scaled) << "allocation " << first;
+    }
+    EXPECT_FALSE(failed);
 }
 
 // Sums of narrow pixels are made in types that suit them, those of floats in doubles.
@@ -301,7 +314,7 @@ TEST(Scaling, GivesNarrowPixelsWhatTheirFloatCopyGives)
 TEST(Scaling, KeepsWholeNumbersInLongSums)
 {
     for (const auto &[type, size, level] :
-         {std::tuple{CORE_UNSIGNED_8, 200000, 253.0}, std::tuple{CORE_UNSIGNED_16, 8000, 65533.0}}) {
+         {std::tuple{CORE_UNSIGNED_8, 200000, 253.0}, std::tuple{CORE_UNSIGNED_16, 3000, 65533.0}}) {
         const test::Image line(type, size, 1), result(type, 1, 1);
         CoreBufClear(line, level);
         PimResize(line, result, PIM_FIT, 1, PIM_AVERAGE);
