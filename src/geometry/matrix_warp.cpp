@@ -323,8 +323,6 @@ void warp(const HostBuffer &destination, const HostBuffer &source, Matrix matrix
 {
     if (!isUsable(matrix))
         throw NoInverse;
-    if ((interpolationMode & PIM_CLEAR_OUTSIDE) != 0)
-        fillPixels(destination, 0);
 
     // What lies around the source belongs to it from now on.
     const HostBuffer whole = source.grown(source.around);
@@ -336,6 +334,8 @@ void warp(const HostBuffer &destination, const HostBuffer &source, Matrix matrix
     if (const std::optional<int> quarters = quartersOf(matrix); affine && quarters)
         return rotateByQuarters(destination, whole, *quarters, matrix[0][2], matrix[1][2], interpolationMode);
 
+    if ((interpolationMode & PIM_CLEAR_OUTSIDE) != 0)
+        fillPixels(destination, 0);
     const std::optional<Polygon> covered = coveredPart(matrix, destination, whole);
     if (!covered) // reported, not thrown: further bands are cleared, too
         return currentThread().report(NoInverse);

@@ -61,16 +61,22 @@ void turnInto(const HostBuffer &to, const HostBuffer &from, int quarters)
         }
 }
 
-void place(const HostBuffer &to, const HostBuffer &from, int quarters, Conversion conversion)
+// Whether pixels must be turned before they are converted.
+bool takesTwoSteps(PixelType to, PixelType from, int quarters)
+{
+    return quarters != 0 && (depthOf(to) != depthOf(from) || isFloat(to) != isFloat(from));
+}
+
+// `between` has room for what takes two steps.
+void place(const HostBuffer &to, const HostBuffer &from, int quarters, Conversion conversion, const HostBuffer &between)
 {
     if (quarters == 0)
         return copyPixels(to, from, conversion);
-    if (to.depth() != from.depth() || isFloat(to.type) != isFloat(from.type)) {
-        const WorkPiece turned = makeWorkPiece(*to.system, to.sizeX, to.sizeY, from.type);
-        place(turned.piece, from, quarters, conversion);
-        return copyPixels(to, turned.piece, conversion);
-    }
-    visitPixelBits(to.type, [&]<class T> { turnInto<T>(to, from, quarters); });
+    const bool twoSteps = takesTwoSteps(to.type, from.type, quarters);
+    const HostBuffer turned = twoSteps ? between.part(0, 0, to.sizeX, to.sizeY) : to;
+    visitPixelBits(turned.type, [&]<class T> { turnInto<T>(turned, from, quarters); });
+    if (twoSteps)
+        copyPixels(to, turned, conversion);
 }
 
 // Between two pixels of an axis: the first of them, seen from the nearest one, and how much the second one counts.
@@ -146,8 +152,6 @@ void rotateByQuarters(const HostBuffer &destination, const HostBuffer &source, i
     Interpolation interpolation = interpolationOf(interpolationMode);
     if (isNearlyWhole(x, 8) && isNearlyWhole(y, 8))
         interpolation = Interpolation::Nearest;
-    if (interpolation == Interpolation::None)
-        return;
 
     const bool upright = quarters % 2 == 0;
     const SharedAxis columns(x, quarters == 0 || quarters == 3, source.sizeX,
@@ -160,11 +164,19 @@ void rotateByQuarters(const HostBuffer &destination, const HostBuffer &source, i
                                                                           : Conversion::Nearest;
     const Between across(columns.offset), down(rows.offset);
     const Sampler sampler(source, Undefined::BecomesLargest);
-    WorkPiece memory;
-    if (interpolation != Interpolation::Nearest && columns.size > 0)
-        memory = makeWorkPiece(*destination.system, columns.size, StripHeight, type);
+    const std::int32_t highest = std::min(StripHeight, rows.size);
+    WorkPiece memory, between;
+    if (interpolation != Interpolation::Nearest)
+        memory = makeWorkPiece(*destination.system, columns.size, highest, type);
+    if (takesTwoSteps(destination.type, type, quarters))
+        between = makeWorkPiece(*destination.system, upright ? columns.size : highest, upright ? highest : columns.size,
+                                type, Contents::Anything);
+    if ((interpolationMode & PIM_CLEAR_OUTSIDE) != 0)
+        fillPixels(destination, 0);
+    if (interpolation == Interpolation::None || columns.size == 0)
+        return;
 
-    for (std::int32_t first = 0; first < rows.size && columns.size > 0; first += StripHeight) {
+    for (std::int32_t first = 0; first < rows.size; first += StripHeight) {
         const std::int32_t height = std::min(StripHeight, rows.size - first), top = rows.source + first;
         const HostBuffer pixels = source.part(columns.source, top, columns.size, height);
         HostBuffer strip = pixels;
@@ -183,7 +195,7 @@ void rotateByQuarters(const HostBuffer &destination, const HostBuffer &source, i
         const std::int32_t place1 = rows.destination + (quarters < 2 ? first : rows.size - first - height);
         const HostBuffer to = upright ? destination.part(columns.destination, place1, columns.size, height)
                                       : destination.part(place1, columns.destination, height, columns.size);
-        place(to, strip, quarters, conversion);
+        place(to, strip, quarters, conversion, between.piece);
     }
 }
 

@@ -5,7 +5,8 @@
 
 namespace pelx::pim {
 
-// Counter-clockwise. The destination's pixel (0, 0) comes from (x, y). Nothing around the source is read.
+// Counter-clockwise. The destination's pixel (0, 0) comes from (x, y). Nothing around the source is read. Throws
+// std::bad_alloc before it writes.
 void rotateByQuarters(const HostBuffer &destination, const HostBuffer &source, int quarters, double x, double y,
                       std::int32_t interpolationMode);
 

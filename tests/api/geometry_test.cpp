@@ -278,12 +278,13 @@ TEST(Rotation, ChangesAllPixelsOrNoneWhereMemoryEnds)
 {
     const Image source(test::Bands{3}, CORE_UNSIGNED_8, 4, 4, std::vector<Value>(48, 1));
     const Image result(test::Bands{3}, CORE_UNSIGNED_16, 4, 4);
-    for (const double angle : {90, 30})
+    for (const auto &[angle, mode] :
+         {std::pair{90, PIM_NEAREST}, {90, PIM_BICUBIC | PIM_CLEAR_OUTSIDE}, {30, PIM_NEAREST}})
         for (int first = 0; first < 8; ++first) {
             CoreBufClear(result, 7);
             const std::vector<Value> before = result.pixels();
             pelx::test::failAllocations(first, 1);
-            PimRotate(source, result, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT);
+            PimRotate(source, result, angle, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, PIM_DEFAULT, mode);
             pelx::test::failAllocations(0, 0);
             const bool done = CoreGetError(nullptr) == 0;
             EXPECT_EQ(result.pixels() != before, done) << angle << " degrees, allocation " << first;
