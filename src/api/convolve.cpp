@@ -100,7 +100,7 @@ void runRecursiveFilter(const RecursiveCode &code, BufferObject &destination, Bu
 
 void applyKernel(BufferObject &destination, BufferObject &source, const BufferObject &buffer, std::int32_t flags)
 {
-    BufferObject kernel(buffer); // with its settings of now
+    BufferObject kernel(buffer.allBands()); // with its settings of now
     const KernelAttributes &attributes = kernel.kernelAttributes();
     if (!attributes.centreInside(kernel.sizeX(), kernel.sizeY()))
         throw BadCentre;

@@ -63,7 +63,7 @@ void PimMorphicUnpack(CallObject *call)
         const auto filter = operation == PIM_MORPHIC_AREA_OPEN ? AreaOpenOverPieces : AreaCloseOverPieces;
         return filter(destination, source, nullptr, count, mode, served.integer(2));
     }
-    BufferObject element(served.buffer(2)); // with its settings of now
+    BufferObject element(served.buffer(2).allBands()); // with its settings of now
     if (!element.kernelAttributes().centreInside(element.sizeX(), element.sizeY()))
         throw BadCentre;
     switch (operation) {

@@ -65,7 +65,7 @@ void PimRankUnpack(CallObject *call)
         return Dilate3x3OverPieces(destination, source, 1, served.integer(4));
 
     const std::unique_ptr<BufferObject> element = // with its settings of now
-        predefined != 0 ? nullptr : std::make_unique<BufferObject>(served.buffer(2));
+        predefined != 0 ? nullptr : std::make_unique<BufferObject>(served.buffer(2).allBands());
     if (element != nullptr && !element->kernelAttributes().centreInside(element->sizeX(), element->sizeY()))
         throw BadCentre;
     const std::int32_t elementWord = predefined != 0 ? served.integer(2) : 0;

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "convolve/convolution_pass.h"
-#include "core/buffer_object.h"
 #include "core/processor_tier.h"
 
 namespace pelx::pim {

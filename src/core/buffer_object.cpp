@@ -171,13 +171,6 @@ BufferObject::BufferObject(const HostBuffer &piece) : Object(ImageKind)
         kernelAttributes_ = *piece.kernelAttributes;
 }
 
-BufferObject::BufferObject(const BufferObject &kernel)
-    : Object(kernel.kind), bands_(kernel.bands_), kernelAttributes_(kernel.kernelAttributes_)
-{
-    for (HostBuffer &band : bands_)
-        band.kernelAttributes = &kernelAttributes_;
-}
-
 HostBuffer BufferObject::allBands() const
 {
     HostBuffer result = band(0);

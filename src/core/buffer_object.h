@@ -52,12 +52,9 @@ public:
     {
     }
 
-    // A buffer over the pixels of a piece, which somebody else keeps alive. A kernel keeps its settings.
+    // A buffer over the pixels of a piece, which somebody else keeps alive. A kernel has the settings of now: an
+    // operation that goes by such a buffer all along can't be led astray by a thread that changes them meanwhile.
     explicit BufferObject(const HostBuffer &piece);
-
-    // The same over those of a kernel, with the settings that it has now: an operation that goes by such a copy all
-    // along can't be led astray by a thread that changes them meanwhile.
-    explicit BufferObject(const BufferObject &kernel);
 
     BufferObject *asBuffer() override { return this; }
 

@@ -348,6 +348,7 @@ void RankOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
         rankPixels(to, from, entries, rank, word);
     });
 }
+
 void BinaryRankOverPieces(BufferObject &destination, BufferObject &source, BufferObject *element, std::int32_t rank,
                           std::int32_t word)
 {
