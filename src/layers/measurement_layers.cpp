@@ -4,6 +4,8 @@
 #include "core/pixel_loop.h"
 #include "layers/record_server.h"
 
+#include <cmath>
+
 namespace pelx::pim {
 
 namespace {
@@ -149,7 +151,11 @@ void LocateEventOverPieces(BufferObject &events, BufferObject &source, std::int3
         const std::int32_t values = 1 + 2 * eventCapacity(from.sizeX);
         convertEntries(to.part(values, 0, total, 1), from.part(values, 0, total, 1), PixelType::U32);
     });
-    fillPixels(events.band(0).part(0, 0, 1, 1), total);
+    // Beyond 2^24 floats don't hold every number: rather too few events than more than there are entries.
+    double number = total;
+    if (isFloat(events.type()) && static_cast<float>(number) > number)
+        number = std::nextafter(static_cast<float>(number), 0.0f);
+    fillPixels(events.band(0).part(0, 0, 1, 1), number);
 }
 
 bool serveMeasurementRecord(const CallObject &record)

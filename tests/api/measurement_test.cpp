@@ -377,6 +377,14 @@ TEST(Events, AreCountedBeyondWhatFloatsCount)
         PimLocateEvent(image, events, PIM_EQUAL, 0, 0);
         EXPECT_EQ(events.read(1, PIM_EVENT_COUNT)[0], std::uint32_t{many}) << test::nameOf(type);
     }
+
+    // A float can't say so exactly, but it never says more than there are entries.
+    const Image image(CORE_ONE_BIT, many + 2, 1);
+    const Result floats(PIM_EVENT_RESULT_FLOAT, many + 2);
+    PimLocateEvent(image, floats, PIM_EQUAL, 0, 0);
+    float count = 0;
+    PimGetResult(floats, PIM_EVENT_COUNT, &count);
+    EXPECT_EQ(count, many + 1);
 }
 
 TEST(Events, CompareWithLimitsBeyondThePixelType)
