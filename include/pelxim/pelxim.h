@@ -287,8 +287,8 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
  * PIM_DX and PIM_DY reach the ends of their range, other derivatives don't. Where a type has no sign, the middle of its
  * range stands for their 0; absolute ones and magnitudes begin at the lowest value of every type, in float images at 0.
  *
- * In a smoothed image a pixel of 0 becomes that value, too. But if the source has negative pixels, it comes to the
- * middle of the range, in a float image to 32768; between signed integer images it always does.
+ * In a smoothed image a pixel of 0 becomes that lowest value, too. But if the source has negative pixels, it comes to
+ * the middle of the range, in a float image to 32768; between signed integer images it always does.
  */
 /* Weights fall exponentially from the pixel on: faster, exact on flat areas. Pixels at the left and the upper border
  * weigh more than those at the other two: at smoothness 50 a line of 200 keeps 133 there and 100 here. */
