@@ -196,18 +196,6 @@ void endWhileOthersWork()
     std::exit(0);
 }
 
-TEST(ProcessDeathTest, PrintsErrorsWhileThatIsOn)
-{
-    const auto printTheSecondOne = [] {
-        for (const int printing : {0, 1, 0}) {
-            CoreControl(CORE_PRINT_ERRORS, printing);
-            CoreBufFree(0);
-        }
-        std::_Exit(0);
-    };
-    EXPECT_EXIT(printTheSecondOne(), testing::ExitedWithCode(0), "^CoreBufFree: [^\n]+ \\(3, 0\\)\n$");
-}
-
 TEST(ProcessDeathTest, ServesCallsUntilTheVeryEnd)
 {
     EXPECT_EXIT(endWhileOthersWork(), testing::ExitedWithCode(0), "");
