@@ -19,12 +19,12 @@ constexpr Failure BadSetting{6, 4, "the context has no such setting"};
 constexpr Failure BadValue{6, 5, "the setting doesn't take that value, or not beside the others, set or not"};
 constexpr Failure NoContext{6, 4, "an identifier names no context"};
 
-std::shared_ptr<ProcessingContext> makeContext(std::uint32_t kind, std::uint32_t control)
+std::unique_ptr<ProcessingContext> makeContext(std::uint32_t kind, std::uint32_t control)
 {
     if (kind == PIM_DEINTERLACE_CONTEXT && control == PIM_DEFAULT)
-        return std::make_shared<DeinterlaceContext>();
+        return std::make_unique<DeinterlaceContext>();
     if (kind == PIM_THRESHOLD_CONTEXT && control == PIM_DEFAULT)
-        return std::make_shared<ThresholdSettings>();
+        return std::make_unique<ThresholdSettings>();
     throw BadContext;
 }
 

@@ -34,7 +34,7 @@ std::int64_t elementsOf(std::uint32_t kind, std::int32_t entries)
     }
 }
 
-std::shared_ptr<ResultObject> makeResult(Identifier systemId, std::int32_t entries, std::uint32_t kind)
+std::unique_ptr<ResultObject> makeResult(Identifier systemId, std::int32_t entries, std::uint32_t kind)
 {
     SystemObject *const system = systemFromId(systemId == PIM_DEFAULT ? HostSystemIdentifier : systemId);
     if (system == nullptr)
@@ -45,7 +45,7 @@ std::shared_ptr<ResultObject> makeResult(Identifier systemId, std::int32_t entri
 
     const PixelType type = (kind & FloatFlags) == FloatFlags ? PixelType::F32 : PixelType::U32;
     const auto makeOn = [&](SystemObject &owner) {
-        return std::make_shared<ResultObject>(owner, 1, static_cast<std::int32_t>(elements), 1, type,
+        return std::make_unique<ResultObject>(owner, 1, static_cast<std::int32_t>(elements), 1, type,
                                               kind & ~FloatFlags);
     };
     try {

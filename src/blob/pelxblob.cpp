@@ -20,7 +20,7 @@ class OwnBuffer {
 public:
     OwnBuffer() = default;
     OwnBuffer(std::int32_t sizeX, std::int32_t sizeY, PixelType type, std::uint64_t kind = ImageKind)
-        : identifier_(registerObject(std::make_shared<BufferObject>(hostSystem(), 1, sizeX, sizeY, type, kind)))
+        : identifier_(registerObject(std::make_unique<BufferObject>(hostSystem(), 1, sizeX, sizeY, type, kind)))
     {
     }
     ~OwnBuffer() { unregisterObject(identifier_); }
@@ -62,7 +62,7 @@ CoreIdentifier makeObject(CoreIdentifier system, std::int32_t flags)
     serve([&] {
         if (system != CORE_HOST_SYSTEM || flags != 0)
             throw UnknownWord;
-        identifier = registerObject(std::make_shared<T>());
+        identifier = registerObject(std::make_unique<T>());
     });
     return identifier;
 }

@@ -125,7 +125,7 @@ CoreIdentifier CoreBufAllocColor(CoreIdentifier system, int32_t bands, int32_t s
             throw BadPixelType;
         if ((kind & ~BufferKinds) != 0 || !std::has_single_bit(kind))
             throw BadKind;
-        return std::make_shared<BufferObject>(*owner, bands, sizeX, sizeY, *type, kind);
+        return std::make_unique<BufferObject>(*owner, bands, sizeX, sizeY, *type, kind);
     });
 }
 
@@ -135,7 +135,7 @@ CoreIdentifier CoreBufChild2d(CoreIdentifier parent, int32_t offsetX, int32_t of
         const BufferObject &buffer = CoreBufferFromId(context, parent);
         if (!rectangleFits(buffer, offsetX, offsetY, sizeX, sizeY))
             throw BadRectangle;
-        return std::make_shared<BufferObject>(buffer, offsetX, offsetY, sizeX, sizeY);
+        return std::make_unique<BufferObject>(buffer, offsetX, offsetY, sizeX, sizeY);
     });
 }
 
@@ -148,7 +148,7 @@ CoreIdentifier CoreBufChildColor2d(CoreIdentifier parent, int32_t band, int32_t 
             throw BadBand;
         if (!rectangleFits(buffer, offsetX, offsetY, sizeX, sizeY))
             throw BadRectangle;
-        return std::make_shared<BufferObject>(buffer, band, offsetX, offsetY, sizeX, sizeY);
+        return std::make_unique<BufferObject>(buffer, band, offsetX, offsetY, sizeX, sizeY);
     });
 }
 
@@ -253,7 +253,7 @@ CoreIdentifier CoreGraphicsAlloc(CoreIdentifier system, uint32_t flags)
             throw BadSystem;
         if (flags != 0)
             throw BadFlags;
-        return std::make_shared<GraphicsContext>();
+        return std::make_unique<GraphicsContext>();
     });
 }
 
@@ -280,7 +280,7 @@ CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData)
     return serveNew("CoreDigitizerAlloc", [&](ThreadContext &) {
         if (grab == nullptr)
             throw NoGrabFunction;
-        return std::make_shared<Digitizer>(grab, userData);
+        return std::make_unique<Digitizer>(grab, userData);
     });
 }
 

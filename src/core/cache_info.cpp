@@ -30,13 +30,15 @@ ProcessorFacts askProcessor()
     return facts;
 }
 
+// Asked when the library is loaded: a process forked while a thread asks would wait for the answer for ever.
+const Lasting<ProcessorFacts> facts(askProcessor());
+
 } // namespace
 
 const ProcessorFacts &processorFacts()
 {
     if (const ProcessorFacts *const pretended = test::pretendedProcessor())
         return *pretended;
-    static const Lasting<ProcessorFacts> facts(askProcessor());
     return facts.value;
 }
 

@@ -8,6 +8,8 @@
 
 namespace pelx {
 
+class Object;
+
 struct Argument {
     enum class Tag : std::uint8_t { Integer, Identifier, Double, Pointer };
 

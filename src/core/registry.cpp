@@ -3,61 +3,52 @@
 
 #include "core/graphics_context.h"
 #include "core/lasting.h"
-#include "core/lock_across_fork.h"
 #include "pelx/pelx.h"
 
-#include <array>
-#include <mutex>
+#include <atomic>
 
 namespace pelx {
 
 namespace {
 
-constinit Lasting<std::shared_ptr<Object>[LastIdentifier + 1]> table; // untouched pages of it cost no memory
-constexpr auto &objects = table.value;
-Identifier lastGiven = LastIdentifier;
-
-// Held for a few instructions only. Every identifier belongs to one of 32 locks, so that threads seldom meet. (Not
-// more: ThreadSanitizer lets a thread hold 64, and a fork holds them all.)
-struct Locks {
-    struct alignas(64) Lock : std::mutex {}; // on a cache line of its own
-
-    Lock giving; // for lastGiven; taken before that of an identifier
-    std::array<Lock, 32> each;
-
-    std::mutex &of(Identifier identifier) { return each[identifier % each.size()]; }
-
-    void lock()
-    {
-        giving.lock();
-        for (Lock &one : each)
-            one.lock();
-    }
-    void unlock()
-    {
-        for (Lock &one : each)
-            one.unlock();
-        giving.unlock();
-    }
+// Where an object is found. No thread waits for another one here, and one that a fork() loses leaves a place taken at
+// worst.
+struct Place {
+    std::atomic<Object *> object;    // null while the place is free
+    std::atomic<std::uint32_t> uses; // one by each running call that found the object, and Named
 };
-constinit Locks locks;
-const LockAcrossFork<locks> acrossFork;
+constexpr std::uint32_t Named = 0x80000000; // while the identifier names it
+
+// After the last use.
+void clear(Place &place)
+{
+    const std::unique_ptr<Object> object(place.object);
+    place.object.store(nullptr, std::memory_order_release);
+}
+
+constexpr std::uint32_t PlaceCount = LastIdentifier + 1 - FirstIdentifier;
+constinit Place places[PlaceCount]; // untouched pages of it cost no memory
+constinit std::atomic<std::uint64_t> turn;
 
 bool inRange(Identifier identifier) { return identifier >= FirstIdentifier && identifier <= LastIdentifier; }
+Place &placeOf(Identifier identifier) { return places[identifier - FirstIdentifier]; }
 
 } // namespace
 
-Identifier registerObject(std::shared_ptr<Object> object, const Failure &whenFull)
+Identifier registerObject(std::unique_ptr<Object> object, const Failure &whenFull)
 {
-    const std::lock_guard giving(locks.giving);
-    for (Identifier tried = FirstIdentifier; tried <= LastIdentifier; ++tried) {
-        lastGiven = lastGiven < LastIdentifier ? lastGiven + 1 : FirstIdentifier;
-        const std::lock_guard lock(locks.of(lastGiven));
-        if (objects[lastGiven])
+    // All places have their turn, since 11 has no factor in common with their number; and new objects of several
+    // threads don't share a cache line. Threads that search share the turns, too, so that one of them may miss the only
+    // free place: hence several rounds.
+    constexpr std::uint32_t step = 11, rounds = 8;
+    for (std::uint32_t tried = 0; tried < rounds * PlaceCount; ++tried) {
+        const auto identifier = static_cast<Identifier>(FirstIdentifier + turn.fetch_add(step) % PlaceCount);
+        Place &place = placeOf(identifier);
+        if (Object *none = nullptr; !place.object.compare_exchange_strong(none, object.get()))
             continue;
-        object->identifier = lastGiven;
-        objects[lastGiven] = std::move(object);
-        return lastGiven;
+        object.release()->identifier = identifier;
+        place.uses.store(Named, std::memory_order_release);
+        return identifier;
     }
     throw whenFull;
 }
@@ -66,10 +57,10 @@ bool unregisterObject(Identifier identifier)
 {
     if (!inRange(identifier))
         return false;
-    std::shared_ptr<Object> object; // released after the lock: that may free a large image
-    const std::lock_guard lock(locks.of(identifier));
-    object.swap(objects[identifier]);
-    return object != nullptr;
+    const std::uint32_t uses = placeOf(identifier).uses.fetch_and(~Named);
+    if (uses == Named)
+        clear(placeOf(identifier));
+    return uses >= Named;
 }
 
 Object *findObject(ThreadContext &context, Identifier identifier)
@@ -80,11 +71,19 @@ Object *findObject(ThreadContext &context, Identifier identifier)
     }
     if (!inRange(identifier))
         return nullptr;
-    const std::lock_guard lock(locks.of(identifier));
-    const std::shared_ptr<Object> &object = objects[identifier];
-    if (object)
-        context.inUse.push_back(object);
-    return object.get();
+    context.inUse.push_back(identifier); // first, since there may be no memory for it
+    Place &place = placeOf(identifier);
+    for (std::uint32_t uses = place.uses; (uses & Named) != 0;)
+        if (place.uses.compare_exchange_weak(uses, uses + 1))
+            return place.object;
+    context.inUse.pop_back();
+    return nullptr;
+}
+
+void giveBackObject(Identifier identifier)
+{
+    if (--placeOf(identifier).uses == 0)
+        clear(placeOf(identifier));
 }
 
 } // namespace pelx

@@ -4,6 +4,8 @@
 #include "core/thread_context.h"
 #include "pelx/pelx.h"
 
+#include <memory>
+
 namespace pelx {
 
 // What an identifier can name. A kind is one bit, so that an operation can say which kinds it takes.
@@ -37,11 +39,12 @@ constexpr Identifier FirstIdentifier = 0x10000, LastIdentifier = 0x3FFFF;
 constexpr Failure TooManyObjects{CORE_ERROR_FULL, 1, "too many objects exist at once"};
 
 // Names an object and owns it from then on. When all identifiers are taken, the failure is thrown.
-Identifier registerObject(std::shared_ptr<Object> object, const Failure &whenFull = TooManyObjects);
+Identifier registerObject(std::unique_ptr<Object> object, const Failure &whenFull = TooManyObjects);
 bool unregisterObject(Identifier identifier);
 
-// The object behind an identifier, or null. It stays alive until the running call ends.
+// The object behind an identifier, or null. It stays alive until the running call ends, which gives it back.
 Object *findObject(ThreadContext &context, Identifier identifier);
+void giveBackObject(Identifier identifier);
 
 // The same for objects of one class; null for any other.
 template <class T>

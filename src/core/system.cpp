@@ -2,38 +2,33 @@
 #include "core/system.h"
 
 #include "core/lasting.h"
-#include "core/lock_across_fork.h"
 
-#include <deque>
-#include <mutex>
+#include <atomic>
 
 namespace pelx {
 
 namespace {
 Lasting<SystemObject> host;
-Lasting<std::deque<SystemObject>> others; // a deque: its elements never move
-std::mutex mutex;                         // for them
-const LockAcrossFork<mutex> acrossFork;
+constinit std::atomic<SystemObject *> newest{&host.value}; // each leads to the one before, and none is ever removed
 } // namespace
 
 SystemObject &hostSystem() { return host.value; }
 
 SystemObject *systemFromId(Identifier identifier)
 {
-    if (identifier == HostSystemIdentifier)
-        return &hostSystem();
-    const std::lock_guard lock(mutex);
-    for (SystemObject &system : others.value)
-        if (system.identifier == identifier)
-            return &system;
-    return nullptr;
+    SystemObject *system = newest;
+    while (system != nullptr && system->identifier != identifier)
+        system = system->previous;
+    return system;
 }
 
 SystemObject &addSystem(std::int32_t type, std::function<void(const CallObject &)> receive)
 {
-    const std::lock_guard lock(mutex);
-    const auto identifier = static_cast<Identifier>(HostSystemIdentifier + 0x10000 * (others.value.size() + 1));
-    return others.value.emplace_back(SystemObject{type, false, identifier, {}, std::move(receive)});
+    auto *const added = new SystemObject{type, false, 0, {}, std::move(receive), newest};
+    do
+        added->identifier = added->previous->identifier + 0x10000;
+    while (!newest.compare_exchange_weak(added->previous, added));
+    return *added;
 }
 
 } // namespace pelx

@@ -29,6 +29,7 @@ struct SystemObject {
     Identifier identifier = HostSystemIdentifier;
     Capabilities capabilities;
     std::function<void(const CallObject &)> receive; // runs a record there, throws what fails; the host has none
+    SystemObject *previous = nullptr;                // the one that was made before
 
     bool isHost() const { return type == HostSystemType; }
 };

@@ -2,6 +2,7 @@
 #include "core/thread_context.h"
 
 #include "core/lasting.h"
+#include "core/registry.h"
 
 #include <atomic>
 #include <cstdio>
@@ -59,7 +60,11 @@ CallScope::CallScope(ThreadContext &context, const char *operation) : context_(c
 
 CallScope::~CallScope()
 {
-    context_.inUse.resize(inUse_);
+    while (context_.inUse.size() > inUse_) {
+        const Identifier last = context_.inUse.back();
+        context_.inUse.pop_back();
+        giveBackObject(last);
+    }
     if (context_.threadEnds)
         context_.inUse.shrink_to_fit();
 }

@@ -4,14 +4,11 @@
 #include "core/system.h"
 
 #include <array>
-#include <memory>
 #include <new>
 #include <utility>
 #include <vector>
 
 namespace pelx {
-
-class Object;
 
 constexpr std::uint32_t DefaultMarker = 0x10000000; // "the default" in arguments and settings
 
@@ -43,7 +40,7 @@ struct ThreadContext : CallState {
     std::int32_t LastSimdPath = 0; // the tier that ran last: 0x17 MMX, 0x18 extended MMX or SSE
 
     // Objects that the running call uses: they stay alive until it ends, even if another thread frees them.
-    std::vector<std::shared_ptr<Object>> inUse;
+    std::vector<Identifier> inUse;
     bool threadEnds = false; // then each call gives that memory back itself
 
     // Records a failure unless one is pending: the first one is what the caller must know.

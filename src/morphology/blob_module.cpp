@@ -4,11 +4,12 @@
 #include "blob/pelxblob.h"
 #include "core/buffer_object.h"
 #include "core/lasting.h"
-#include "core/lock_across_fork.h"
 #include "pelxim/pelxim.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 
+#include <atomic>
 #include <climits>
 #include <mutex>
 #include <string>
@@ -41,11 +42,41 @@ struct BlobModule {
     }
 };
 
-std::mutex mutex;
-const LockAcrossFork<mutex> acrossFork;
-Lasting<std::string> wanted("libpelxblob.so.0");
+std::atomic<bool> loaded{false}; // it stays so until the process ends
 BlobModule functions;
-bool loaded = false; // it stays so until the process ends
+Lasting<std::string> wanted("libpelxblob.so.0");
+
+// Taken to load the module, and until that is done by fork(), too: its child would find a module that is half loaded.
+// Its thread may take it again: a signal handler may fork, and what an application does around a fork may filter masks.
+// (std::recursive_mutex wouldn't know its thread in the child.)
+class LoadingLock {
+public:
+    void lock()
+    {
+        if (owner_ != pthread_self()) {
+            if (loaded)
+                return;
+            mutex_.lock();
+            owner_ = pthread_self();
+        }
+        ++depth_;
+    }
+    void unlock()
+    {
+        if (owner_ != pthread_self() || --depth_ > 0)
+            return;
+        owner_ = 0;
+        mutex_.unlock();
+    }
+
+private:
+    std::mutex mutex_;
+    std::atomic<pthread_t> owner_{0};
+    int depth_ = 0;
+};
+constinit LoadingLock loading;
+constexpr auto openAfterFork = [] { loading.unlock(); };
+const int acrossFork = pthread_atfork([] { loading.lock(); }, openAfterFork, openAfterFork);
 
 // The directory from which the loader took this library; another place could hold anything. (The name by which it was
 // loaded may count from a directory that the process has left since.)
@@ -54,7 +85,7 @@ std::string ownDirectory()
     Dl_info own;
     void *library = nullptr;
     char directory[2 * PATH_MAX]; // the process's directory and what follows it
-    if (dladdr1(&mutex, &own, &library, RTLD_DL_LINKMAP) == 0 || dlinfo(library, RTLD_DI_ORIGIN, directory) != 0)
+    if (dladdr1(&loading, &own, &library, RTLD_DL_LINKMAP) == 0 || dlinfo(library, RTLD_DI_ORIGIN, directory) != 0)
         return {};
     return directory;
 }
@@ -63,7 +94,7 @@ std::string ownDirectory()
 struct Named {
     Identifier identifier;
 
-    explicit Named(const HostBuffer &piece) : identifier(registerObject(std::make_shared<BufferObject>(piece))) {}
+    explicit Named(const HostBuffer &piece) : identifier(registerObject(std::make_unique<BufferObject>(piece))) {}
     ~Named() { unregisterObject(identifier); }
     Named(const Named &) = delete;
     Named &operator=(const Named &) = delete;
@@ -72,10 +103,7 @@ struct Named {
 void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word,
                    bool opening)
 {
-    const BlobModule blob = [] {
-        const std::lock_guard lock(mutex);
-        return functions;
-    }();
+    const BlobModule &blob = functions;
     const Named from(source), to(destination);
     const CoreIdentifier graphics = CoreGraphicsAlloc(CORE_HOST_SYSTEM, 0);
     const CoreIdentifier features = blob.allocFeatureList(CORE_HOST_SYSTEM, 0);
@@ -103,11 +131,11 @@ void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std:
 
 bool LoadBlobModule(const char *fileName)
 {
-    const std::lock_guard lock(mutex);
     if (fileName != nullptr && wanted.value != fileName) {
         wanted.value = fileName;
         loaded = false;
     }
+    const std::lock_guard lock(loading);
     if (loaded)
         return true;
     const std::string directory = ownDirectory();

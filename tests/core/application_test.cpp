@@ -78,7 +78,7 @@ TEST(Buffers, GiveFreedIdentifiersOutAgainAsLateAsPossible)
     }
     const CoreIdentifier freed = last;
     for (CoreIdentifier round = pelx::FirstIdentifier; round < pelx::LastIdentifier; ++round) {
-        const CoreIdentifier next = pelx::registerObject(std::make_shared<pelx::Object>(0));
+        const CoreIdentifier next = pelx::registerObject(std::make_unique<pelx::Object>());
         ASSERT_NE(next, freed);
         ASSERT_TRUE(next >= pelx::FirstIdentifier && next <= pelx::LastIdentifier);
         pelx::unregisterObject(next);

@@ -1,5 +1,5 @@
 // How long objects live, when there are too many, and how threads and forked processes get on with that.
-#include "core/registry.h"
+#include "core/digitizer.h"
 #include "support/error.h"
 #include "support/image.h"
 
@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <memory>
 #include <thread>
 
 #include <sys/wait.h>
@@ -18,20 +19,29 @@ namespace {
 using test::Image;
 using Pixels = std::vector<test::Value>;
 
+// Keeps something that the test can see, until it is destroyed.
+struct Watched : pelx::Digitizer {
+    std::shared_ptr<int> kept;
+
+    explicit Watched(std::shared_ptr<int> kept, CoreGrabFunction grab = nullptr)
+        : Digitizer(grab, nullptr), kept(std::move(kept))
+    {
+    }
+};
+
 TEST(Registry, KeepsAnObjectForTheCallThatUsesIt)
 {
-    auto object = std::make_shared<pelx::Object>();
-    const std::weak_ptr watched = object;
-    const CoreIdentifier identifier = pelx::registerObject(std::move(object));
+    const auto watched = std::make_shared<int>();
+    const CoreIdentifier identifier = pelx::registerObject(std::make_unique<Watched>(watched));
     pelx::ThreadContext &context = pelx::currentThread();
     {
         const pelx::CallScope call(context, "a call");
-        EXPECT_EQ(pelx::findObject(context, identifier), watched.lock().get());
+        EXPECT_NE(pelx::findObject<Watched>(context, identifier), nullptr);
         std::thread([=] { pelx::unregisterObject(identifier); }).join();
-        EXPECT_FALSE(watched.expired());
+        EXPECT_EQ(watched.use_count(), 2);
         EXPECT_EQ(pelx::findObject(context, identifier), nullptr);
     }
-    EXPECT_TRUE(watched.expired());
+    EXPECT_EQ(watched.use_count(), 1);
 }
 
 TEST(Registry, ThatIsFullFailsOperationsThatNeedMoreObjects)
@@ -39,8 +49,8 @@ TEST(Registry, ThatIsFullFailsOperationsThatNeedMoreObjects)
     const Image image(CORE_ONE_BIT, 40, 3, Pixels(120, 1)), result(CORE_ONE_BIT, 40, 3);
     std::vector<CoreIdentifier> others;
     try {
-        for (const auto object = std::make_shared<pelx::Object>();;)
-            others.push_back(pelx::registerObject(object));
+        for (;;)
+            others.push_back(pelx::registerObject(std::make_unique<pelx::Object>()));
     } catch (const pelx::Failure &failure) {
         EXPECT_EQ(failure.number, CORE_ERROR_FULL);
     }
@@ -88,7 +98,6 @@ TEST(Threads, MayFreeWhatOthersUse)
     EXPECT_EQ(wrong, 0);
 }
 
-// What takes all of the libraries' locks.
 int useEverything()
 {
     const Image mask(CORE_ONE_BIT, 16, 16, Pixels(256, 1)), filtered(CORE_ONE_BIT, 16, 16);
@@ -99,7 +108,7 @@ int useEverything()
     return right && CoreGetError(nullptr) == CORE_ERROR_IDENTIFIER ? 0 : 1;
 }
 
-TEST(Threads, LeaveNoLockClosedInForkedProcesses)
+TEST(Threads, LeaveTheLibraryToForkedProcesses)
 {
 #if defined(__SANITIZE_ADDRESS__)
     GTEST_SKIP() << "AddressSanitizer's own allocator hangs in such processes";

@@ -62,6 +62,7 @@ struct Framed {
 
 TEST(Layer, WritesTwoDestinations)
 {
+    const pelx::CallScope call(pelx::currentThread(), "a call");
     enum { Apart, FirstIsSource, SecondIsSource, WithoutFirst, WithoutSecond };
     for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_SIGNED_16, CORE_FLOAT_32, CORE_ONE_BIT})
         for (const std::uint32_t other : {CORE_UNSIGNED_8, CORE_SIGNED_32, CORE_ONE_BIT})
@@ -91,7 +92,6 @@ TEST(Layer, WritesTwoDestinations)
                     if (HasFailure())
                         return;
                 }
-    pelx::currentThread().inUse.clear();
 }
 
 } // namespace
