@@ -691,7 +691,7 @@ void PimAllocResultUnpack(struct CallObject *call);
 
 /* Reads all values of that sort into an array. A statistic that wasn't measured is 0. With a null array the read is put
  * off: the next PimGetResult of the same result with an array reads what was put off before, in that order and without
- * gaps, and then its own values. */
+ * gaps, and then its own values; until then, one thread alone uses the result. */
 void PimGetResult(CoreIdentifier result, uint32_t what, void *values);
 void PimGetResultUnpack(struct CallObject *call);
 
