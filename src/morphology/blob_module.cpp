@@ -104,6 +104,7 @@ void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std:
                    bool opening)
 {
     const BlobModule &blob = functions;
+    const CallScope scope(currentThread(), "PimMorphic"); // gives back what the module finds for this band
     const Named from(source), to(destination);
     const CoreIdentifier graphics = CoreGraphicsAlloc(CORE_HOST_SYSTEM, 0);
     const CoreIdentifier features = blob.allocFeatureList(CORE_HOST_SYSTEM, 0);
