@@ -33,7 +33,7 @@ constexpr Failure NoPixelMemory{CORE_ERROR_MEMORY, 1, "there isn't enough memory
 
 // The frame of every function below: one call, whose failed allocations become an error.
 template <class Work>
-void serve(const char *operation, Work &&work) noexcept
+void serve(const char *operation, Work &&work)
 {
     ThreadContext &context = currentThread();
     reportingFailures(context, NoPixelMemory, [&] {
@@ -44,7 +44,7 @@ void serve(const char *operation, Work &&work) noexcept
 
 // The same for functions that make an object, which `make` returns.
 template <class Make>
-CoreIdentifier serveNew(const char *operation, Make &&make) noexcept
+CoreIdentifier serveNew(const char *operation, Make &&make)
 {
     CoreIdentifier identifier = 0;
     serve(operation, [&](ThreadContext &context) { identifier = registerObject(make(context)); });

@@ -68,7 +68,7 @@ private:
 
 // Runs work and turns a thrown failure, or a failed allocation, into an error. No exception leaves the libraries.
 template <class Work>
-void reportingFailures(ThreadContext &context, const Failure &outOfMemory, Work &&work) noexcept
+void reportingFailures(ThreadContext &context, const Failure &outOfMemory, Work &&work)
 {
     try {
         work();

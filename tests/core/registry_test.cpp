@@ -11,6 +11,7 @@
 #include <memory>
 #include <thread>
 
+#include <pthread.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -41,6 +42,35 @@ TEST(Registry, KeepsAnObjectForTheCallThatUsesIt)
         EXPECT_EQ(watched.use_count(), 2);
         EXPECT_EQ(pelx::findObject(context, identifier), nullptr);
     }
+    EXPECT_EQ(watched.use_count(), 1);
+}
+
+TEST(Registry, GetsBackWhatACancelledThreadUsed)
+{
+    // As a C program's: the thread ends while the library waits for its function.
+    static std::atomic<bool> waits;
+    waits = false;
+    const auto watched = std::make_shared<int>();
+    CoreIdentifier digitizer = pelx::registerObject(std::make_unique<Watched>(watched, [](CoreIdentifier, void *) {
+        waits = true;
+        for (;;)
+            pause();
+    }));
+    pthread_t thread;
+    const auto search = [](void *digitizer) -> void * {
+        const Image image(CORE_UNSIGNED_8, 64, 64);
+        PdigFocus(*static_cast<CoreIdentifier *>(digitizer), image, PIM_DEFAULT, nullptr, nullptr, 0, 0, 0, 1,
+                  PIM_FOCUS_SCORE_ONLY, nullptr);
+        return nullptr;
+    };
+    ASSERT_EQ(pthread_create(&thread, nullptr, search, &digitizer), 0);
+    while (!waits)
+        std::this_thread::yield();
+    pthread_cancel(thread);
+    void *result = nullptr;
+    pthread_join(thread, &result);
+    EXPECT_EQ(result, PTHREAD_CANCELED);
+    CoreDigitizerFree(digitizer);
     EXPECT_EQ(watched.use_count(), 1);
 }
 
