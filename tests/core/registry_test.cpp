@@ -76,7 +76,8 @@ TEST(Registry, GetsBackWhatACancelledThreadUsed)
 
 TEST(Registry, ThatIsFullFailsOperationsThatNeedMoreObjects)
 {
-    const Image image(CORE_ONE_BIT, 40, 3, Pixels(120, 1)), result(CORE_ONE_BIT, 40, 3);
+    const test::Bands bands{5};
+    const Image image(bands, CORE_ONE_BIT, 8, 3, Pixels(120, 1)), result(bands, CORE_ONE_BIT, 8, 3);
     std::vector<CoreIdentifier> others;
     try {
         for (;;)
@@ -95,6 +96,7 @@ TEST(Registry, ThatIsFullFailsOperationsThatNeedMoreObjects)
     EXPECT_EQ(test::errorText(), "");
     EXPECT_EQ(result.pixels(), image.pixels());
     EXPECT_GT(failures, 0);
+    EXPECT_LT(failures, 12) << "each band gives back what it took";
     for (const CoreIdentifier other : others)
         pelx::unregisterObject(other);
 }
