@@ -61,7 +61,7 @@ private:
         case PIM_EQUALIZE_UNIFORM:
             if (highest_ <= 0xFF)
                 return first_ + static_cast<std::uint32_t>((last_ - first_) * sum_ / total_);
-            return first_ + levelOf((max - min) * sum / total);
+            return first_ + std::min(levelOf((max - min) * sum / total), last_ - first_);
         case PIM_EQUALIZE_EXPONENTIAL: return sum_ == total_ ? last_ : levelOf(min - std::log(1 - share) / alpha);
         case PIM_EQUALIZE_RAYLEIGH:
             if (sum_ > cutOff_)

@@ -321,6 +321,10 @@ TEST(Equalization, ReachesTheHighestLevels)
     const Image negative(CORE_SIGNED_32, 2, 1, {-1, -3});
     PimHistogramEqualize(negative, negative, PIM_EQUALIZE_UNIFORM, 0, 0, 4294967295);
     EXPECT_EQ(negative.pixels(), (std::vector<Value>{-1, 2147483647}));
+
+    const Image floats(CORE_FLOAT_32, 2, 1, {4e9L, 10});
+    PimHistogramEqualize(floats, floats, PIM_EQUALIZE_UNIFORM, 0, 1, 5e9); // a maximum above all levels
+    EXPECT_EQ(floats.pixels(), (std::vector<Value>{4294967296, 2500000000}));
 }
 
 // 32-bit images with few levels go another way than those with many.
