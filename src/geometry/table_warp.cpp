@@ -48,7 +48,7 @@ void DispatchLutWarp(const HostBuffer &destination, const HostBuffer &source, co
                      const HostBuffer &tableY, std::int32_t warpMode, std::int32_t interpolationMode)
 {
     const int fractionBits = fractionBitsOf(warpMode);
-    const Interpolation interpolation = fractionBits == 0 ? Interpolation::Nearest : interpolationOf(interpolationMode);
+    const Interpolation interpolation = interpolationOf(interpolationMode);
     if ((interpolationMode & PIM_CLEAR_OUTSIDE) != 0)
         fillPixels(destination, 0);
 

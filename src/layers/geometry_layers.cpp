@@ -112,6 +112,8 @@ void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObjec
                     Word warpMode, Word interpolationMode)
 {
     const bool tables = byTables(warpMode);
+    if (tables && (warpMode & 31) == 0) // whole pixels: nothing is interpolated
+        interpolationMode = (interpolationMode & ~Word{PIM_BILINEAR | PIM_BICUBIC}) | PIM_NEAREST;
     const ReadableSource x =
         tables ? readTable(first, destination) : ReadableSource(first, destination, PixelType::F32, Reach::WholeImage);
     std::optional<ReadableSource> y;

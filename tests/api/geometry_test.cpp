@@ -122,6 +122,18 @@ TEST(WarpByTables, RoundsHalvesAndKeepsLargeEntriesApart)
     }
 }
 
+TEST(WarpByTables, OfWholePixelsMakesMasksInAnyMode)
+{
+    const Image source(CORE_FLOAT_32, 3, 1, {0.4L, -2, 0}),
+        columns(CORE_SIGNED_16, 3, 1, {0, 1, 2}, CORE_LOOK_UP_TABLE),
+        rows(CORE_SIGNED_16, 3, 1, {0, 0, 0}, CORE_LOOK_UP_TABLE);
+    for (const std::uint32_t mode : {PIM_NEAREST, PIM_BILINEAR, PIM_BICUBIC}) {
+        const Image mask(CORE_ONE_BIT, 3, 1);
+        PimWarp(source, mask, columns, rows, PIM_TABLES, mode);
+        EXPECT_EQ(mask.pixels(), (std::vector<Value>{1, 1, 0}));
+    }
+}
+
 // As against the colour fringes of a lens.
 TEST(WarpByTables, GivesEachBandItsOwn)
 {
