@@ -34,9 +34,9 @@ typedef uint32_t CoreIdentifier;
 
 /* A 1-bit pixel read as a number is 0 or 1; read by bitwise operations beside deeper images it is 0 or all ones. Copies
  * (also clipped, looked-up and moved pixels) and results that wrap around write a 1 unless the value is 0, so that
- * every mask survives. What scaling finds between pixels is rounded before, or masks would grow. Results that are
- * clamped lose their fraction first, or are rounded, as the operation does it for integers; then everything below 1 is
- * 0. */
+ * every mask survives; only PIM_ADD_CONST between masks makes 0 of 1 + 1. What scaling finds between pixels is rounded
+ * before, and convolutions cut fractions off, or masks would grow. Results that are clamped lose their fraction first,
+ * or are rounded, as the operation does it for integers; then everything below 1 is 0. */
 
 /* --- Kinds of buffers ----------------------------------------------------------------------------------------- */
 
@@ -92,8 +92,7 @@ int64_t CoreBufInquire(CoreIdentifier buffer, uint32_t what);
 
 /* The lowest and the highest value that the pixels of an image have: at first what their type can hold, in a view what
  * its parent has when the view is made. An image whose pixels use 12 of 16 bits has the highest value 4095. Two things
- * look at this range: the colour conversion PimConvert, and convolutions without saturation (below). Integer images cut
- * fractions off. */
+ * look at this range: the colour conversion PimConvert, and convolutions (below). Integer images cut fractions off. */
 #define CORE_LOWEST 0x2000000u
 #define CORE_HIGHEST 0x4000000u
 

@@ -5,8 +5,9 @@
  * all images have, so a mask of one band changes only the first one of a colour image; constants reach all. (Scaling,
  * rotation and warps write wherever in the destination pixels arrive, floods and frames take 8 and 16 bits.) An image
  * may be source and destination at once. An operation that can't run leaves its destination as it was and an error for
- * CoreGetError; only where memory runs out on the way may a part of it be done. Area filters of grey images,
- * watersheds, zones of influence and local thresholds take less than about 2^31 pixels, whatever memory there is.
+ * CoreGetError; only where memory runs out on the way, or labels in a later band, may a part of it be done. Area
+ * filters of grey images, watersheds, zones of influence and local thresholds take less than about 2^31 pixels,
+ * whatever memory there is.
  */
 #ifndef PELXIM_PELXIM_H
 #define PELXIM_PELXIM_H
@@ -21,7 +22,7 @@ extern "C" {
  * with the message that the first one sends. Applications don't call the second. */
 struct CallObject;
 
-#define PIM_DEFAULT 0x10000000u /* stands for the usual word, where an operation names one */
+#define PIM_DEFAULT 0x10000000u /* stands, alone, for the usual word, where an operation names one */
 
 /* --- Arithmetic: destination = a (operation) b --------------------------------------------------------------------
  *
@@ -155,7 +156,7 @@ void PimLutMapUnpack(struct CallObject *call);
 void PimShift(CoreIdentifier source, CoreIdentifier destination, int32_t count);
 void PimShiftUnpack(struct CallObject *call);
 
-/* How PimResize finds the value of a pixel: one of these, or PIM_DEFAULT, which is PIM_NEAREST alone. */
+/* How PimResize finds the value of a pixel: one of these, or PIM_DEFAULT, which is PIM_NEAREST. */
 #define PIM_NEAREST 0x40u /* the nearest pixel of the source */
 #define PIM_BILINEAR 0x8u /* between the nearest 2 x 2 */
 #define PIM_BICUBIC 0x10u /* between the nearest 4 x 4 */
@@ -267,8 +268,8 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
 #define PIM_LAPLACIAN_8 0x80100002u     /* 8 times the pixel minus its 8 neighbours */
 #define PIM_SHARPEN_8 0x80100003u       /* the pixel plus PIM_LAPLACIAN_8 */
 #define PIM_SHARPEN_4 0x80100004u       /* the pixel plus PIM_LAPLACIAN_4 */
-#define PIM_HORIZONTAL_EDGE 0x80100005u /* twice the difference between the rows above and below, without its sign */
-#define PIM_VERTICAL_EDGE 0x80100006u   /* the same between the columns left and right */
+#define PIM_HORIZONTAL_EDGE 0x80100005u /* twice the difference of 3 pixels above and 3 below, without its sign */
+#define PIM_VERTICAL_EDGE 0x80100006u   /* the same of 3 to the left and 3 to the right */
 #define PIM_SOBEL 0x80100007u    /* gradient: half the sum of both differences, in which the middle counts twice */
 #define PIM_PREWITT 0x80100008u  /* the same, the middle counts once */
 #define PIM_GRADIENT 0x80100100u /* the same; add how often the middle counts, 0 to 255 */
@@ -320,15 +321,16 @@ void PimHistogramEqualizeUnpack(struct CallObject *call);
  * which are applied as they stand, not mirrored. CoreBufControlNeighborhood tells what becomes of sums and border;
  * PIM_INSIDE is for the predefined filters only. Images are at least as large as the kernel. Whole numbers with a
  * CORE_KERNEL_FACTOR are mostly several times as fast as coefficients with fractions, large ones up to a hundred times.
- * Quotients are rounded toward zero, those by a power of two down, unless a 32-bit image or kernel takes part. With a
- * float image or kernel, results have single precision; integer destinations cut their fractions off. */
+ * Quotients are rounded toward zero, those by a power of two down, unless a 32-bit image or kernel takes part or, by
+ * the source's range, sums can leave 32 bits. With a float image or kernel, results have single precision; integer
+ * destinations cut their fractions off. */
 void PimConvolve(CoreIdentifier source, CoreIdentifier destination, uint32_t kernel);
 void PimConvolveUnpack(struct CallObject *call);
 
 /* Moves an image to the right and down, or to the left and up by negative distances, in steps of 1/16 pixel. Values
  * between pixels are interpolated and clamped to the destination's type; integer images cut their fractions off, which
  * PimRotate rounds. Where no pixel arrives, the destination stays. The mode is PIM_BILINEAR, for which PIM_DEFAULT may
- * stand alone; around a view, the pixels of its parent move, too, unless PIM_INSIDE or PIM_ANY_BORDER is added, or
+ * stand; around a view, the pixels of its parent move, too, unless PIM_INSIDE or PIM_ANY_BORDER is added, or
  * PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0. */
 void PimTranslate(CoreIdentifier source, CoreIdentifier destination, double displacementX, double displacementY,
                   uint32_t mode);
@@ -346,7 +348,8 @@ void PimTranslateUnpack(struct CallObject *call);
 #define PIM_MARK_NO_EDGE 0x80u /* may be added: see the threshold */
 
 /* Finds the edges of the source with PIM_SOBEL, the only kernel, to which PIM_INSIDE or PIM_ANY_BORDER may be added.
- * Either result may be 0. Magnitudes are rounded and clamped to their image's type.
+ * Either result may be 0. Magnitudes are rounded and clamped to their image's type. Between integer images gradients
+ * wrap around where 32-bit pixels differ by 2^29 or more.
  *
  * An angle tells where the image gets brighter: 0 is to the right, a quarter turn is up. A turn has 256 units in 8-bit
  * images, 65536 in 16-bit and 2^32 in 32-bit ones, which signed images count from minus half a turn; float images hold
@@ -371,7 +374,8 @@ void PimEdgeDetectUnpack(struct CallObject *call);
 #define PIM_BINARY 0x1000u /* as 0 and all others; results are 0 and all ones, like those of PimBinarize */
 
 /* Erosion: every pixel becomes the darkest of the 3 x 3 around it; bright areas shrink by a pixel on each side. So many
- * times; 0 copies. Pixels outside the image, or around a view, take no part. Images have 3 x 3 pixels or more. */
+ * times; 0 copies and clamps, in the next three as well. Pixels outside the image, or around a view, take no part.
+ * Images have 3 x 3 pixels or more. */
 void PimErode(CoreIdentifier source, CoreIdentifier destination, int32_t iterations, uint32_t mode);
 void PimErodeUnpack(struct CallObject *call);
 
@@ -413,10 +417,11 @@ void PimThickUnpack(struct CallObject *call);
 #define PIM_MEDIAN 0x10000 /* the rank in the middle; of an even number the lower one */
 
 /* Every pixel becomes the one of that rank among those under the element: 1 is the darkest. Ranks beyond the number of
- * pixels are the brightest. The median removes specks and leaves edges where they are. PIM_INSIDE or PIM_ANY_BORDER may
- * be added to the three elements above with PIM_GREY, but for ranks 1 and 9 of PIM_SQUARE_3: these are an erosion and a
- * dilation. With PIM_BINARY, an entry of 0 counts the pixels that are 0, any other those that aren't; a pixel is set
- * where, of n entries, n - rank + 1 or more count. PIM_DEFAULT as the mode is PIM_GREY. */
+ * pixels are the brightest; 65536 is always the median. The median removes specks and leaves edges where they are.
+ * PIM_INSIDE or PIM_ANY_BORDER may be added to the three elements above with PIM_GREY, but for ranks 1 and 9 of
+ * PIM_SQUARE_3: these are an erosion and a dilation. With PIM_BINARY, an entry of 0 counts the pixels that are 0, any
+ * other those that aren't; a pixel is set where, of n entries, n - rank + 1 or more count. PIM_DEFAULT as the mode is
+ * PIM_GREY. */
 void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode);
 void PimRankUnpack(struct CallObject *call);
 
@@ -514,10 +519,10 @@ void PimTransformUnpack(struct CallObject *call);
 
 /* --- Rotation and warps: every pixel of the destination comes from somewhere in the source ------------------------
  *
- * The mode is PIM_NEAREST, for which PIM_DEFAULT may stand alone, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels
- * and those between two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones
- * are clamped. What comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count,
- * too, unless PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
+ * The mode is PIM_NEAREST, for which PIM_DEFAULT may stand, PIM_BILINEAR or PIM_BICUBIC. Values taken from pixels and
+ * those between two by two keep their low bits in a narrower destination, unless the source is float; bicubic ones are
+ * clamped. What comes from nowhere in the source stays as it was. Around a view, the pixels of its parent count, too,
+ * unless PIM_INSIDE or PIM_ANY_BORDER is added, or PIM_CLEAR_OUTSIDE, which sets the rest of the destination to 0.
  */
 
 /* Turns an image by an angle in degrees, counter-clockwise. The point (sourceX, sourceY) of the source goes to the
@@ -531,7 +536,8 @@ void PimRotateUnpack(struct CallObject *call);
  *
  * By a matrix, a buffer of the kind CORE_MATRIX with 3 columns and 2 or 3 rows of floats: from column u / w, row v / w,
  * where (u, v, w) is the matrix times (x, y, 1). Without a third row w is 1. The 2 x 2 entries at the top left need an
- * inverse, too; nothing comes from beyond the horizon, where w is 0. `rows` is 0 then. */
+ * inverse, too; nothing comes from beyond the horizon, where w is 0, and one that cuts both images is refused. `rows`
+ * is 0 then. */
 #define PIM_WARP_MATRIX 0x200000u
 
 /* By two tables, buffers of the kind CORE_LOOK_UP_TABLE that are as large as the destination: entry (x, y) of `columns`
@@ -627,7 +633,7 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
  * flooded.) A marker with labels holds 0 where there is none; 255 is a wall, in 16-bit destinations 65535. (Basins
  * beside those labels count from 1, too: no line runs between one and a marker with the same number.) */
 #define PIM_WATERSHED_SKIP_LAST 0x100u   /* the level that comes last isn't flooded: the background of a distance map */
-#define PIM_WATERSHED_FILL_SOURCE 0x200u /* writes into the source, too: basins filled up to where they overflow */
+#define PIM_WATERSHED_FILL_SOURCE 0x200u /* fills the source's basins that are too shallow to count, to the brim */
 #define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels, not the places of basins */
 
 /* Floods an image level by level and divides it into the basins that fill. `marker` may be 0. If it isn't, each
@@ -641,12 +647,13 @@ void PimWatershed(CoreIdentifier source, CoreIdentifier marker, CoreIdentifier d
                   uint32_t control);
 void PimWatershedUnpack(struct CallObject *call);
 
-/* Separates dark pixels from bright ones where the light is uneven: each pixel of an unsigned 8-bit image is compared
- * with a threshold that follows the grey levels around it. `settings` is a context of the kind PIM_THRESHOLD_CONTEXT
- * (below) in its first mode. The destination gets all ones where the pixel isn't darker than its threshold. Places
- * without contrast take the thresholds of the nearest ones that have some, so bare surfaces may come out dark or
- * bright. Thresholds and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its type. `control` must be 0
- * and `reserved` PIM_DEFAULT. */
+/* Separates print and other fine marks from their ground under uneven light: each pixel of an unsigned 8-bit image is
+ * compared with a threshold that follows the grey levels around it. `settings` is a context of the kind
+ * PIM_THRESHOLD_CONTEXT (below) in its first mode. The destination gets all ones where the pixel isn't darker than its
+ * threshold. Places without contrast take the thresholds of the nearest ones that have some, so bare surfaces may come
+ * out dark or bright; a large part is found by dividing the image by a copy that is closed until the part vanishes.
+ * Thresholds and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its type. `control` must be 0 and
+ * `reserved` PIM_DEFAULT. */
 void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
                   uint32_t reserved);
 void PimThresholdUnpack(struct CallObject *call);
