@@ -1,8 +1,8 @@
 // Copies and fills of rectangles in memory.
 #include "api/block_copy.h"
 
-#include "core/cache_info.h"
 #include "core/pixel_copy.h"
+#include "core/processor_facts.h"
 
 #include <cstring>
 #include <emmintrin.h>

@@ -1,8 +1,8 @@
 // Helpers that operations may call: block copies and fills, the cache-bypass test, powers of two.
 #include "api/block_copy.h"
+#include "api/cache_bypass.h"
 #include "api/power_of_two.h"
-#include "api/processor_info.h"
-#include "core/cache_info.h"
+#include "core/processor_facts.h"
 #include "core/test_controls.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // The decision to write past the cache.
-#include "api/processor_info.h"
+#include "api/cache_bypass.h"
 
-#include "core/cache_info.h"
+#include "core/processor_facts.h"
 
 #include <algorithm>
 

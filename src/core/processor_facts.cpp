@@ -1,5 +1,5 @@
 // Facts about the processor.
-#include "core/cache_info.h"
+#include "core/processor_facts.h"
 
 #include "core/lasting.h"
 #include "core/test_controls.h"
