@@ -5,23 +5,25 @@
 #include <benchmark/benchmark.h>
 #include <pelxim/pelxim.h>
 
+#include <bit>
 #include <chrono>
 #include <cstring>
 #include <random>
+#include <utility>
 #include <vector>
 
 namespace bench {
 
 constexpr std::int32_t Size = 2048;
 
-// An image of that size with random pixels.
+// An image of that size with random pixels; floats are whole numbers from 0 to 255.
 inline CoreIdentifier randomImage(std::uint32_t type = CORE_UNSIGNED_8, std::int32_t size = Size)
 {
     const CoreIdentifier image = CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, type, CORE_IMAGE);
     std::vector<std::uint32_t> noise(static_cast<std::size_t>(size) * static_cast<std::size_t>(size));
     std::mt19937 random(7);
     for (std::uint32_t &pixel : noise)
-        pixel = random();
+        pixel = type == CORE_FLOAT_32 ? std::bit_cast<std::uint32_t>(static_cast<float>(random() % 256)) : random();
     CoreBufPut2d(image, noise.data());
     return image;
 }
@@ -55,22 +57,16 @@ double shortest(Work work)
     return best;
 }
 
-// Registers a benchmark that tells how many copies of one 2048 x 2048 8-bit image the work takes, and how many it may.
-template <class Work>
-bool inCopies(const char *name, double limit, Work work)
+// Registers a benchmark that tells how many times as long one thing takes as another, and how many it may: measure()
+// returns the seconds of both.
+template <class Measure>
+bool inMultiples(const char *name, double limit, Measure measure)
 {
     benchmark::RegisterBenchmark(name,
                                  [=](benchmark::State &state) {
-                                     std::vector<char> from(Size * Size, 1), to(Size * Size);
-                                     const auto copy = [&] {
-                                         std::memcpy(to.data(), from.data(), to.size());
-                                         benchmark::ClobberMemory();
-                                     };
                                      for ([[maybe_unused]] auto _ : state) {
-                                         // The copy is measured before and after, so that a busy machine slows both.
-                                         const double before = shortest(copy), time = shortest(work),
-                                                      after = shortest(copy);
-                                         state.counters["copies"] = time / std::min(before, after);
+                                         const auto [time, reference] = measure();
+                                         state.counters["times"] = time / reference;
                                          state.SetIterationTime(time);
                                      }
                                      state.counters["limit"] = limit;
@@ -79,6 +75,20 @@ bool inCopies(const char *name, double limit, Work work)
         ->Iterations(1)
         ->Unit(benchmark::kMicrosecond);
     return true;
+}
+
+// The same for work, in copies of one 2048 x 2048 8-bit image.
+template <class Work>
+bool inCopies(const char *name, double limit, Work work)
+{
+    return inMultiples(name, limit, [=] {
+        const std::vector<char> from(Size * Size, 1);
+        std::vector<char> to(from.size());
+        const auto copy = [&] { benchmark::DoNotOptimize(std::memcpy(to.data(), from.data(), to.size())); };
+        // The copy is measured before and after, so that a busy machine slows both.
+        const double before = shortest(copy), time = shortest(work), after = shortest(copy);
+        return std::pair{time, std::min(before, after)};
+    });
 }
 
 } // namespace bench

@@ -10,14 +10,6 @@ CoreIdentifier image(std::uint32_t type = CORE_UNSIGNED_8)
     return CoreBufAlloc2d(CORE_HOST_SYSTEM, bench::Size, bench::Size, type, CORE_IMAGE);
 }
 
-// Numbers from 0 to 255 as floats.
-CoreIdentifier randomFloats()
-{
-    const CoreIdentifier result = image(CORE_FLOAT_32);
-    CoreBufCopy(bench::randomImage(), result);
-    return result;
-}
-
 // Half of the pixels are 1.
 CoreIdentifier randomBits()
 {
@@ -76,8 +68,8 @@ CoreIdentifier disc(std::int32_t size)
 }
 
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(), inPlace = bench::randomImage(),
-                     floats = randomFloats(), floatResult = image(CORE_FLOAT_32), noise = randomBits(),
-                     bits = image(CORE_ONE_BIT), letters = text(), table = randomTable(),
+                     floats = bench::randomImage(CORE_FLOAT_32), floatResult = image(CORE_FLOAT_32),
+                     noise = randomBits(), bits = image(CORE_ONE_BIT), letters = text(), table = randomTable(),
                      narrow = CoreBufChild2d(source, 0, 0, 63, 1000),
                      narrowResult = CoreBufChild2d(result, 0, 0, 63, 1000),
                      square7 = CoreBufAlloc2d(CORE_HOST_SYSTEM, 7, 7, CORE_UNSIGNED_8, CORE_STRUCTURING_ELEMENT);

@@ -51,21 +51,11 @@ private:
 // Tells how much longer the work takes beside threads that add small images.
 bool inCompany(const char *name, double limit, void (*work)())
 {
-    benchmark::RegisterBenchmark(name,
-                                 [=](benchmark::State &state) {
-                                     for ([[maybe_unused]] auto _ : state) {
-                                         const double alone = bench::shortest(work);
-                                         const Company others(Threads - 1, addSmallImages);
-                                         const double time = bench::shortest(work);
-                                         state.counters["times"] = time / alone;
-                                         state.SetIterationTime(time / Calls);
-                                     }
-                                     state.counters["limit"] = limit;
-                                 })
-        ->UseManualTime()
-        ->Iterations(1)
-        ->Unit(benchmark::kMicrosecond);
-    return true;
+    return bench::inMultiples(name, limit, [=] {
+        const double alone = bench::shortest(work);
+        const Company others(Threads - 1, addSmallImages);
+        return std::pair{bench::shortest(work) / Calls, alone / Calls};
+    });
 }
 
 const bool registered[] = {

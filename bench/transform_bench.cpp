@@ -3,20 +3,14 @@
 
 namespace {
 
-CoreIdentifier floats(std::int32_t size)
-{
-    const CoreIdentifier result = CoreBufAlloc2d(CORE_HOST_SYSTEM, size, size, CORE_FLOAT_32, CORE_IMAGE);
-    CoreBufCopy(bench::randomImage(), result);
-    return result;
-}
+using bench::randomImage;
 
 const bool registered[] = {
     bench::inCopies("Fourier transform, 1024 x 1024 floats", 70,
-                    [image = floats(1024), re = floats(1024), im = floats(1024)] {
-                        PimTransform(image, 0, re, im, PIM_FFT, PIM_FORWARD);
-                    }),
+                    [image = randomImage(CORE_FLOAT_32, 1024), re = randomImage(CORE_FLOAT_32, 1024),
+                     im = randomImage(CORE_FLOAT_32, 1024)] { PimTransform(image, 0, re, im, PIM_FFT, PIM_FORWARD); }),
     bench::inCopies("cosine transform of blocks, 8 bits into float", 55,
-                    [image = bench::randomImage(), result = floats(bench::Size)] {
+                    [image = randomImage(), result = randomImage(CORE_FLOAT_32)] {
                         PimTransform(image, 0, result, 0, PIM_DCT, PIM_FORWARD);
                     }),
 };
