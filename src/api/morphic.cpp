@@ -71,7 +71,7 @@ void PimMorphicUnpack(CallObject *call)
     case PIM_MORPHIC_DILATE: return DilateStructElemOverPieces(destination, source, element, count, mode);
     case PIM_MORPHIC_THIN: return ThinStructElemOverPieces(destination, source, element, count, mode);
     case PIM_MORPHIC_THICK: return ThickStructElemOverPieces(destination, source, element, count, mode);
-    case PIM_HIT_OR_MISS: return StructElemMatchOverPieces(destination, source, element, mode | 5, 0);
+    case PIM_HIT_OR_MISS: return StructElemMatchOverPieces(destination, source, element, mode | MatchesAll, 0);
     case PIM_MATCH: return StructElemMatchOverPieces(destination, source, element, mode, 0);
     default: throw BadOperation;
     }

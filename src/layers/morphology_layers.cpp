@@ -35,8 +35,8 @@ void forEachBand(BufferObject &destination, BufferObject &source, BufferObject *
                          Contents::Anything);
     copyBuffer(results, destination); // an operation may leave some pixels
     for (std::int32_t band = 0; band < area.bands; ++band) {
-        BufferObject to(results, band), from(source, band), entries(*element, std::min(band, element->bands() - 1));
-        entries.kernelAttributes() = element->kernelAttributes();
+        BufferObject to(results, band), from(source, band);
+        BufferObject entries(element->band(std::min(band, element->bands() - 1)));
         operation(to, from, &entries);
     }
     copyBuffer(destination, results);
@@ -208,8 +208,7 @@ void iterateElement(const ElementLayer &layer, BufferObject &destination, Buffer
     const MemoryKeeper keeper; // from one walk to the next
     for (std::int32_t band = 0; band < area.bands; ++band) {
         BufferObject to(destination, band, 0, 0, area.sizeX, area.sizeY), from(source, band);
-        BufferObject entries(element, std::min(band, element.bands() - 1));
-        entries.kernelAttributes() = element.kernelAttributes();
+        BufferObject entries(element.band(std::min(band, element.bands() - 1)));
         const ElementLayer later = withElement(layer, to, entries, true, mode);
         constexpr std::int32_t many = 32;
         std::unique_ptr<BufferObject> before;
@@ -281,8 +280,6 @@ constexpr IteratedLayer thinFigures{0x80100C, WholeNumbers, Conversion::Wrap, le
 void changeFigures(IteratedLayer layer, BufferObject &destination, BufferObject &source, std::int32_t iterations,
                    std::int32_t mode)
 {
-    if (iterations == 0)
-        return;
     const PixelType to = destination.type(), from = source.type();
     const auto hasTier = [](PixelType type) { return isNarrow(type) || isInteger32(type); };
     if ((static_cast<std::uint32_t>(mode) & PIM_GREY) == 0) {
@@ -364,7 +361,7 @@ void BinaryRankOverPieces(BufferObject &destination, BufferObject &source, Buffe
     forEachBand(destination, source, element, [=](BufferObject &to, BufferObject &from, BufferObject *entries) {
         const auto count = static_cast<std::int64_t>(KernelView(entries->band(0), CORE_DONT_CARE).taps.size());
         const std::int64_t place = rank == PIM_MEDIAN ? (count + 1) / 2 : rank;
-        StructElemMatchOverPieces(to, from, *entries, BinaryMode | 0x10,
+        StructElemMatchOverPieces(to, from, *entries, BinaryMode | MatchesEnough,
                                   static_cast<std::int32_t>(std::clamp<std::int64_t>(count - place + 1, 1, count + 1)));
     });
 }
@@ -396,14 +393,14 @@ void ThickStructElemOverPieces(BufferObject &destination, BufferObject &source, 
 void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
                                std::int32_t flags, std::int32_t threshold)
 {
-    const bool binary = isBinaryFor(flags, source), decides = (flags & 0x15) != 0;
+    const bool binary = isBinaryFor(flags, source), decides = (flags & (MatchesAll | MatchesEnough)) != 0;
     if (binary)
         flags |= BinaryMode;
     ElementLayer layer = matchElement;
     layer.rule.shown = {decides ? binary ? Shown::Truth : Shown::AsSource : Shown::Unpacked, // a count is no pixel
                         binary ? Shown::Truth : Shown::Own, Shown::Fixed};
     layer.rule.surroundings = surroundingsOf(source, element, binary);
-    layer.rule.surroundings.endsAcross &= (flags & 5) != 0;
+    layer.rule.surroundings.endsAcross &= (flags & MatchesAll) != 0;
     layer.storing = decides ? Conversion::Truth : Conversion::Wrap;
     layer(destination, source, element, flags, threshold);
     noteElementTier(destination, source, element, flags);

@@ -28,13 +28,12 @@ void ThinStructElemOverPieces(BufferObject &destination, BufferObject &source, B
 void ThickStructElemOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
                                std::int32_t iterations, std::int32_t mode);
 
-// Counts the entries that agree. `flags` is the mode; with 5 added only a full count makes a pixel all ones, with 0x10
-// one from the threshold on.
+// Counts the entries that agree. `flags` is the mode, to which one of the flags of a match may be added.
 void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
                                std::int32_t flags, std::int32_t threshold);
 
-// So many iterations, or until one changes nothing; 0 leaves the destination. The mode alone decides: the bit 0x200
-// takes the masks, else the binary one the tables.
+// So many iterations, at least one, or until one changes nothing. The mode alone decides: the bit 0x200 takes the
+// masks, else the binary one the tables.
 void ThickOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
 void ThinOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
 

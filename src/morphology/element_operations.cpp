@@ -386,9 +386,9 @@ void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &so
     const bool binary = (flags & BinaryMode) != 0;
     const KernelView view = binary ? binaryElement(element) : KernelView(element, CORE_DONT_CARE);
     const auto decideBy = binary ? decideMask : decide;
-    if ((flags & 5) != 0)
+    if ((flags & MatchesAll) != 0)
         return decideBy(destination, source, view, {.limit = view.taps.size()});
-    if ((flags & 0x10) != 0)
+    if ((flags & MatchesEnough) != 0)
         return decideBy(destination, source, view, {.limit = static_cast<std::size_t>(std::max(threshold, 0))});
     visitPixelBits(source.type, [&]<class T> {
         countAgreeing<T>(destination, cornerOf(source, view), view.taps,

@@ -20,8 +20,9 @@ void DispatchDilateStructElem(const HostBuffer &destination, const HostBuffer &s
 void lowestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
 void highestUnder(const HostBuffer &destination, const HostBuffer &source, const KernelView &element);
 
-// Counts the pixels that equal their entries. With one of the flags 5 the result is all ones where all do, else 0; with
-// 0x10 where as many as the threshold do. Counts go into a destination of any type.
+// Counts the pixels that equal their entries, into a destination of any type. With one of these flags the result is all
+// ones where all of them do, or as many as the threshold, else 0.
+constexpr std::int32_t MatchesAll = 5, MatchesEnough = 0x10;
 void DispatchStructElemMatch(const HostBuffer &destination, const HostBuffer &source, const HostBuffer &element,
                              std::int32_t flags, std::int32_t threshold);
 
