@@ -14,12 +14,7 @@ struct Grid {
     Grid(std::int32_t width, std::int32_t height, std::vector<T> values = {}) : pixels(std::move(values))
     {
         pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-        piece.system = &hostSystem();
-        piece.address = reinterpret_cast<std::byte *>(pixels.data());
-        piece.pitchBytes = width * std::ptrdiff_t{sizeof(T)};
-        piece.type = PixelTypeOf<T>;
-        piece.sizeX = width;
-        piece.sizeY = height;
+        piece = pieceOver(pixels.data(), width, height);
     }
 
     std::vector<T> pixels;
