@@ -37,7 +37,7 @@ struct ThreadContext : CallState {
 
     bool checking = true; // server halves check their arguments
 
-    std::int32_t LastSimdPath = 0; // the tier that ran last: 0x17 MMX, 0x18 extended MMX or SSE
+    std::int32_t LastSimdPath = 0; // the `Tier` that was noted last (core/processor_tier.h)
 
     // Objects that the running call uses: they stay alive until it ends, even if another thread frees them.
     std::vector<Identifier> inUse;

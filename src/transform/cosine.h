@@ -6,7 +6,7 @@
 namespace pelx::pim {
 
 // `type` is PIM_DCT, or 3 for a whole image; one whose sides aren't multiples of 8 is transformed as a whole in any
-// case. Reports what can't be transformed.
+// case. Throws a failure for what can't be transformed.
 void DispatchDct(const HostBuffer &destination, const HostBuffer &source, std::int32_t type, std::int32_t control);
 
 } // namespace pelx::pim
