@@ -1,8 +1,6 @@
 // Pictures of what single operations do, each from the same scene. Usage: show_operations DIRECTORY
 #include "support.h"
 
-#include <algorithm>
-
 namespace {
 
 // A dim room: a disc, a ring and a bar on a ground that gets brighter towards the right.

@@ -6,8 +6,6 @@
 #include "core/clip.h"
 #include "layers/colour_layer.h"
 
-#include <algorithm>
-
 using namespace pelx;
 using namespace pelx::pim;
 

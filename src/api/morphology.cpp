@@ -6,8 +6,6 @@
 #include "core/buffer_operations.h"
 #include "layers/morphology_layers.h"
 
-#include <algorithm>
-
 using namespace pelx;
 using namespace pelx::pim;
 

@@ -5,7 +5,6 @@
 #include "core/buffer_operations.h"
 #include "layers/morphology_layers.h"
 
-#include <algorithm>
 #include <memory>
 
 using namespace pelx;

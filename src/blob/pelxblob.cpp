@@ -24,7 +24,6 @@ public:
     {
     }
     ~OwnBuffer() { unregisterObject(identifier_); }
-    OwnBuffer(OwnBuffer &&other) noexcept : identifier_(std::exchange(other.identifier_, 0)) {}
     OwnBuffer &operator=(OwnBuffer &&other) noexcept
     {
         std::swap(identifier_, other.identifier_);

@@ -4,8 +4,8 @@
 #include "core/lasting.h"
 #include "core/test_controls.h"
 
+#include <algorithm>
 #include <cpuid.h>
-#include <cstring>
 #include <unistd.h>
 
 namespace pelx {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "core/buffer_object.h"
-#include "core/call.h"
 
 namespace pelx::pim {
 

@@ -2,9 +2,7 @@
 #include "morphology/area_filter.h"
 
 #include "core/bordered_grid.h"
-#include "core/buffer_object.h"
 #include "core/pixel_copy.h"
-#include "core/pixel_loop.h"
 #include "core/work_array.h"
 #include "morphology/blob_module.h"
 #include "pelxim/pelxim.h"

@@ -8,7 +8,6 @@
 #include "pelxim/pelxim.h"
 #include "segmentation/watershed.h"
 
-#include <array>
 #include <vector>
 
 namespace pelx::pim {

@@ -3,6 +3,7 @@
 
 #include <pelxim/pelxim.h>
 
+#include <cstdint>
 #include <initializer_list>
 #include <utility>
 #include <vector>
