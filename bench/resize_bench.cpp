@@ -18,8 +18,8 @@ bool scaling(const char *name, double limit, CoreIdentifier source, double scale
 }
 
 const bool registered[] = {
-    scaling("scaling to half size, average", 2.7, bytes, 0.5, PIM_AVERAGE),
-    scaling("scaling to half size, bilinear", 2.7, bytes, 0.5, PIM_BILINEAR),
+    scaling("scaling to half size, average", 2.1, bytes, 0.5, PIM_AVERAGE),
+    scaling("scaling to half size, bilinear", 2.1, bytes, 0.5, PIM_BILINEAR),
     scaling("scaling to quarter size, average", 4.6, bytes, 0.25, PIM_AVERAGE),
     scaling("scaling by 0.3, average", 13, bytes, 0.3, PIM_AVERAGE),
     scaling("scaling by 0.7, bilinear", 29, bytes, 0.7, PIM_BILINEAR),

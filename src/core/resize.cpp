@@ -140,18 +140,19 @@ void mixFours(const HostBuffer &to, const HostBuffer &from, const Axis &columns,
         std::memcpy(&both, pair, sizeof both);
         return (both & 0xFF) + (both >> 8);
     };
-    alignas(64) std::array<std::uint8_t, BlockRowBytes> pixels;
-    for (std::int32_t y = 0; y < rows.size(); ++y)
-        for (std::int32_t x = 0; x < columns.size(); x += BlockRowBytes) {
-            const std::int32_t length = std::min(BlockRowBytes, columns.size() - x);
-            const std::uint8_t *const upper = rowsOf<std::uint8_t>(from).row(2 * y) + 2 * x,
-                                      *const lower = rowsOf<std::uint8_t>(from).row(2 * y + 1) + 2 * x;
-            for (std::int32_t k = 0; k < length; ++k) {
-                const int sum = sumOfPair(upper + 2 * k) + sumOfPair(lower + 2 * k);
-                pixels[k] = rounded<std::uint8_t>(static_cast<std::uint16_t>(64 * sum));
+    visitPixelType(to.type, [&, pairs = rowsOf<const std::uint8_t>(from)]<class D> {
+        if constexpr (sizeof(D) < 4)
+            for (std::int32_t y = 0; y < rows.size(); ++y) {
+                const std::uint8_t *const upper = pairs.row(2 * y), *const lower = pairs.row(2 * y + 1);
+                D *const pixels = rowsOf<D>(to).row(y);
+#pragma GCC ivdep
+                for (std::int32_t x = 0, width = columns.size(); x < width; ++x) {
+                    const int sum = sumOfPair(upper + 2 * x) + sumOfPair(lower + 2 * x);
+                    // A half goes to the even number.
+                    pixels[x] = toPixel<Conversion::Clamp, D>((sum + 1 + (sum >> 2 & 1)) >> 2);
+                }
             }
-            copyPixels(to.part(x, y, length, 1), pieceOver(pixels.data(), length), Conversion::Clamp);
-        }
+    });
 }
 
 // Makes each pixel of the result from several of the source.

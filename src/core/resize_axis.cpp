@@ -93,15 +93,17 @@ PixelRun Axis::sourceOf(PixelRun run) const
 
 double Axis::unit() const
 {
-    double unit = 1;
-    for (const double divisor : divisors_)
-        if (divisor != 1)
+    constexpr std::int32_t parts = 256;
+    if (std::ranges::any_of(divisors_, [](double divisor) { return divisor != 1; }))
+        return 0;
+    std::int32_t bits = parts; // of all weights
+    for (const Share &share : shares_) {
+        const auto weight = static_cast<std::int32_t>(share.weight * parts);
+        if (weight < 0 || weight != share.weight * parts)
             return 0;
-    for (const Share &share : shares_)
-        while (share.weight < 0 || std::fmod(share.weight, unit) != 0)
-            if ((unit /= 2) < 1.0 / 256)
-                return 0;
-    return unit;
+        bits |= weight;
+    }
+    return static_cast<double>(bits & -bits) / parts;
 }
 
 void Axis::multiplyWeights(double factor)
