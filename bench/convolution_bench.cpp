@@ -18,7 +18,10 @@ const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(
                      floats = bench::image<float>([](int x, int y) { return x * y % 1000; }, CORE_FLOAT_32),
                      floatResult = bench::image<float>([](int, int) { return 0; }, CORE_FLOAT_32),
                      small = bench::randomImage(CORE_UNSIGNED_8, 64),
-                     smallResult = bench::randomImage(CORE_UNSIGNED_8, 64);
+                     smallResult = bench::randomImage(CORE_UNSIGNED_8, 64),
+                     smallFloats =
+                         bench::image<float>([](int x, int y) { return x * y % 1000; }, CORE_FLOAT_32, CORE_IMAGE, 400),
+                     smallFloatResult = bench::image<float>([](int, int) { return 0; }, CORE_FLOAT_32, CORE_IMAGE, 400);
 
 bool convolution(const char *name, std::uint32_t word, double limit, CoreIdentifier from = source,
                  CoreIdentifier to = result)
@@ -41,22 +44,24 @@ const bool registered[] = {
     convolution("convolve 3 x 3", kernel(3, CORE_SIGNED_8, uneven, 9), 10),
     convolution("convolve 5 x 5", kernel(5, CORE_SIGNED_8, uneven, 25), 20),
     convolution("convolve 7 x 7", kernel(7, CORE_SIGNED_8, uneven, 49), 35),
-    convolution("convolve 7 x 7, separable", kernel(7, CORE_UNSIGNED_8, one, 49), 20),
+    convolution("convolve 7 x 7, separable", kernel(7, CORE_UNSIGNED_8, one, 49), 13),
     convolution("convolve 15 x 15, positive",
                 kernel(
                     15, CORE_UNSIGNED_8, [](int x, int y) { return 1 + (x * y) % 16; }, 1700),
-                250),
+                210),
     convolution("convolve 7 x 7, float coefficients",
                 kernel<float>(
                     7, CORE_FLOAT_32, [](int x, int y) { return 0.01 + 0.001 * uneven(x, y); }, 1),
                 240),
-    convolution("mean of 61 x 61", kernel(61, CORE_UNSIGNED_8, one, 3721), 78),
-    convolution("mean of 61 x 61, 16 bits", kernel(61, CORE_UNSIGNED_8, one, 3721), 100, words, wordResult),
-    convolution("mean of 61 x 61, float", kernel(61, CORE_UNSIGNED_8, one, 3721), 210, floats, floatResult),
-    convolution("mean of 31 x 31, 64 x 64 pixels", kernel(31, CORE_UNSIGNED_8, one, 961), 0.3, small, smallResult),
-    convolution("weighted mean of 15 x 15, float", kernel<std::uint16_t>(15, CORE_UNSIGNED_16, hill<15>, 4096), 220,
+    convolution("mean of 61 x 61", kernel(61, CORE_UNSIGNED_8, one, 3721), 30),
+    convolution("mean of 61 x 61, 16 bits", kernel(61, CORE_UNSIGNED_8, one, 3721), 60, words, wordResult),
+    convolution("mean of 61 x 61, float", kernel(61, CORE_UNSIGNED_8, one, 3721), 150, floats, floatResult),
+    convolution("mean of 31 x 31, 64 x 64 pixels", kernel(31, CORE_UNSIGNED_8, one, 961), 0.22, small, smallResult),
+    convolution("mean of 31 x 31, float, 400 x 400 pixels", kernel(31, CORE_UNSIGNED_8, one, 961), 4.2, smallFloats,
+                smallFloatResult),
+    convolution("weighted mean of 15 x 15, float", kernel<std::uint16_t>(15, CORE_UNSIGNED_16, hill<15>, 4096), 180,
                 floats, floatResult),
-    convolution("weighted mean of 31 x 31, 16 bits", kernel<std::uint16_t>(31, CORE_UNSIGNED_16, hill<31>, 65536), 390,
+    convolution("weighted mean of 31 x 31, 16 bits", kernel<std::uint16_t>(31, CORE_UNSIGNED_16, hill<31>, 65536), 330,
                 words, wordResult),
     convolution("smooth", PIM_SMOOTH, 5),
     convolution("Laplacian, 4 neighbours", PIM_LAPLACIAN_4, 5),

@@ -124,7 +124,7 @@ Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source
     pass_ = ConvolutionPass(kernel, source.type, destination, finish);
 }
 
-void Convolution::operator()(const HostBuffer &destination, const HostBuffer &source) const
+void Convolution::operator()(const HostBuffer &destination, const HostBuffer &source)
 {
     pass_.run(destination, source.part(-centreX_, -centreY_, destination.sizeX, destination.sizeY));
     recordTier(tier_);

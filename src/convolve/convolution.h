@@ -16,7 +16,7 @@ public:
 
     // Computes every pixel of the destination. The source must be readable as far around as the kernel reaches, and
     // share no memory with the destination. 1-bit images come as integers.
-    void operator()(const HostBuffer &destination, const HostBuffer &source) const;
+    void operator()(const HostBuffer &destination, const HostBuffer &source);
 
 private:
     std::int32_t centreX_, centreY_;

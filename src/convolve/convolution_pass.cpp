@@ -1,7 +1,5 @@
-// The sums of a convolution over a piece: of all taps at once, or row by row.
+// The sums of a convolution over a piece: of all taps at once, or down the columns and then across.
 #include "convolve/convolution_pass.h"
-
-#include "core/buffer_object.h"
 
 namespace pelx::pim {
 
@@ -10,16 +8,61 @@ namespace {
 // The lowest value of a type is left out: its magnitude would be too large.
 bool holds(int bits, const SumRange &sums) { return sums.fits(bits) && sums.lowest > -std::ldexp(1, bits - 1); }
 
-bool areBytes(std::span<const Tap> taps)
-{
-    return std::ranges::all_of(taps, [](const Tap &tap) { return tap.weight >= -128 && tap.weight <= 127; });
-}
-
 // Whether it pays to go by rows when that saves so many products for each pixel. In small images it doesn't.
 bool rowsPay(double savedProducts, const HostBuffer &image)
 {
     constexpr double enough = 4000;
     return savedProducts * image.sizeX * image.sizeY > enough;
+}
+
+bool areBytes(std::span<const Tap> taps)
+{
+    return std::ranges::all_of(taps, [](const Tap &tap) { return tap.weight >= -128 && tap.weight <= 127; });
+}
+
+// The sums for a run of results. They are never narrower than the pixels.
+template <class Sum>
+void sumPixels(Sum *sums, std::int32_t count, const RunSource &run, PixelType type, std::span<const Tap> taps)
+{
+    if constexpr (std::is_same_v<Sum, std::int32_t>)
+        if (type == PixelType::U8 && areBytes(taps))
+            return sumByGroups(sums, count, run, taps);
+    visitPixelType(type, [&]<class S> {
+        if constexpr (std::is_floating_point_v<Sum> || (std::is_integral_v<S> && sizeof(S) <= sizeof(Sum)))
+            sumProducts<Sum, S>(sums, count, run, taps);
+    });
+}
+
+// The same for a row. Its last pixels that don't fill a vector come together with those before them: one by one they
+// would take longer.
+template <class Sum>
+void sumRow(Sum *sums, const HostBuffer &row, std::span<const Tap> taps)
+{
+    constexpr std::int32_t vector = 32;
+    const auto sum = [&](std::int32_t x, std::int32_t count) {
+        sumPixels(sums + x, count, {row.part(x, 0, count, 1).address, row.pitchBytes}, row.type, taps);
+    };
+    const std::int32_t rest = row.sizeX > vector ? row.sizeX % vector : 0;
+    sum(0, row.sizeX - rest);
+    if (rest > 0)
+        sum(row.sizeX - vector, vector);
+}
+
+// The sums across of numbers that stand beside each other. All arrays have room for as many as there are numbers.
+template <class Sum>
+void sumAcross(Sum *sums, Sum *halves, const Sum *numbers, std::int32_t count, const Factors &factors)
+{
+    const std::vector<Tap> &taps = factors.row;
+    if (factors.flatRow)
+        sumNeighbours(sums, halves, numbers + taps.front().column, count, static_cast<std::int32_t>(taps.size()));
+    else
+        sumProducts<Sum, Sum>(sums, count, {reinterpret_cast<const std::byte *>(numbers), 0}, taps);
+}
+
+template <class Sum>
+void store(const HostBuffer &row, const Sum *sums, const Finish &finish)
+{
+    visitPixelType(row.type, [&]<class D> { finishRun(rowsOf<D>(row).row(0), sums, row.sizeX, finish); });
 }
 
 } // namespace
@@ -46,6 +89,9 @@ ConvolutionPass::ConvolutionPass(const KernelView &kernel, PixelType source, con
     const bool integers = !isFloat(source) && std::ranges::all_of(kernel.taps, [](const Tap &tap) {
         return tap.weight == std::trunc(tap.weight);
     });
+    if (integers && holds(32, sums))
+        bits_ = isNarrow(source) && areBytes(kernel.taps) && holds(16, sums) ? 16 : 32;
+    finish_.shortSums = holds(23, sums);
 
     // Factors add up in another order. That changes no sum that a double holds exactly; with floats it may change the
     // last digit of one pixel in many millions.
@@ -57,137 +103,130 @@ ConvolutionPass::ConvolutionPass(const KernelView &kernel, PixelType source, con
         taps_ = std::move(*factors);
     else
         taps_.column = kernel.taps;
+    const bool atOnce = taps_.row.empty();
+    reach_ = atOnce ? kernel.sizeX - 1 : taps_.row.back().column;
+    if (!atOnce && reach_ > LineLength - RunLength)
+        bits_ = 64; // only doubles have lines of any length
 
-    if (integers && isNarrow(source) && areBytes(kernel.taps) && holds(16, sums))
-        choose<std::int16_t>(source, destination);
-    else if (integers && holds(32, sums))
-        choose<std::int32_t>(source, destination);
-    else
-        choose<double>(source, destination);
+    // Many products of doubles go by lines, too: so pixels needn't become doubles for each of them. To make one takes
+    // as long as an eighth of a product.
+    if (bits_ == 64 && (!atOnce || rowsPay((products - 4) / 8, destination)))
+        makeLines(destination.sizeX);
 }
 
-// The loops for pixels and for results are chosen apart, so that there needn't be one for every pair of types.
-template <class Sum>
-void ConvolutionPass::choose(PixelType source, const HostBuffer &destination)
+void ConvolutionPass::makeLines(std::int32_t width)
 {
-    visitPixelType(unpackedOf(source), [&]<class S> {
-        read_ = [](void *numbers, std::int32_t count, const RunSource &pixels) {
-            std::copy_n(pixels.under<S>({}), count, static_cast<Sum *>(numbers));
-        };
-        // Sums are never narrower than pixels.
-        if constexpr (std::is_floating_point_v<Sum> || (std::is_integral_v<S> && sizeof(S) <= sizeof(Sum)))
-            sum_ = [](void *sums, std::int32_t count, const RunSource &pixels, std::span<const Tap> taps) {
-                sumProducts<Sum, S>(static_cast<Sum *>(sums), count, pixels, taps);
-            };
-        if constexpr (std::is_same_v<Sum, std::int32_t> && std::is_same_v<S, std::uint8_t>)
-            if (areBytes(taps_.row.empty() ? taps_.column : taps_.row))
-                sum_ = [](void *sums, std::int32_t count, const RunSource &pixels, std::span<const Tap> taps) {
-                    sumByGroups(static_cast<std::int32_t *>(sums), count, pixels, taps);
-                };
-    });
-    visitPixelType(unpackedOf(destination.type), [&]<class D> {
-        store_ = [](std::byte *pixels, void *sums, std::int32_t count, const Finish &finish) {
-            finishRun(reinterpret_cast<D *>(pixels), static_cast<Sum *>(sums), count, finish);
-        };
-    });
-
-    // Products of doubles go by rows in any case where they are many: so every pixel becomes a double only once. To
-    // make one takes as long as an eighth of a product.
-    const bool convertedOften =
-        std::is_floating_point_v<Sum> && rowsPay((static_cast<double>(taps_.column.size()) - 4) / 8, destination);
-    if (!taps_.row.empty() || convertedOften)
-        keepRows<Sum>(destination.sizeX);
-    else
-        run_ = &ConvolutionPass::runAtOnce;
-}
-
-void ConvolutionPass::runAtOnce(const HostBuffer &destination, const HostBuffer &source) const
-{
-    alignas(64) std::byte sums[RunLength * sizeof(double)];
-    forEachRun(destination, source, [&](std::int32_t x, std::int32_t y, std::int32_t count, const RunSource &run) {
-        sum_(sums, count, run, taps_.column);
-        store_(destination.part(x, y, count, 1).address, sums, count, finish_);
-    });
-}
-
-template <class Sum>
-void ConvolutionPass::keepRows(std::int32_t width)
-{
-    constexpr std::int32_t cached = 256 * 1024 / sizeof(Sum), narrowest = 512;
-    run_ = &ConvolutionPass::runByRows<Sum>;
     top_ = taps_.column.front().row;
     for (Tap &tap : taps_.column)
         tap.row -= top_;
-    rows_ = taps_.column.back().row + 1;
-    width_ = std::min(std::clamp(cached / rows_, narrowest, RunLength), width);
-    reach_ = std::ranges::max(taps_.row.empty() ? taps_.column : taps_.row, {}, &Tap::column).column;
-    // A little apart: rows at a distance of 4096 bytes would compete for the same places in the cache.
-    pitchBytes_ = (std::ptrdiff_t{width_} + reach_) * static_cast<std::ptrdiff_t>(sizeof(Sum)) / 64 * 64 + 128;
-    memory_ = allocatePixels(static_cast<std::size_t>((rows_ + 3) * pitchBytes_), Contents::Anything);
+    const std::int32_t last = taps_.column.back().row;
+    // Equal rows need a line for each row of results, others one for each row of pixels.
+    height_ = taps_.flatColumn ? std::min(32, last + 1) : 16;
+    const std::int32_t lines = First + height_ + (taps_.flatColumn ? 0 : last);
+    constexpr std::int32_t cached = 64 * 1024, narrowest = 256, vector = 64;
+    width_ = std::min(std::clamp(cached / lines / vector * vector, narrowest, RunLength), width);
+    // A little apart: lines at a distance of 4096 bytes would compete for the same places in the cache.
+    pitchBytes_ = (std::ptrdiff_t{width_} + reach_) / 8 * 64 + 128;
+    memory_ = allocatePixels(static_cast<std::size_t>(lines * pitchBytes_), Contents::Anything);
 }
 
-template <class Sum>
-void ConvolutionPass::runByRows(const HostBuffer &destination, const HostBuffer &source) const
+void ConvolutionPass::run(const HostBuffer &destination, const HostBuffer &source)
 {
-    Sum *const sums = row<Sum>(Sums);
-    for (std::int32_t x = 0; x < destination.sizeX; x += width_) {
-        const std::int32_t count = std::min(width_, destination.sizeX - x);
-        std::vector<Tap> taps = taps_.column; // their rows move on with the kept ones
-        for (std::int32_t y = 0; y < destination.sizeY + rows_ - 1; ++y) {
-            const std::int32_t newest = y % rows_; // it takes the place of the oldest
-            const HostBuffer line = source.part(x, y + top_, count, 1);
-            sumAcross(row<Sum>(newest), {line.address, line.pitchBytes}, count);
-            if (y < rows_ - 1)
-                continue;
-            if (taps_.flatColumn) {
-                sumFlatColumn(sums, newest, count);
-            } else {
-                sumProducts<Sum, Sum>(sums, count, {row<std::byte>(0), pitchBytes_}, taps);
-                for (Tap &tap : taps)
-                    tap.row = tap.row + 1 < rows_ ? tap.row + 1 : 0;
-            }
-            store_(destination.part(x, y - (rows_ - 1), count, 1).address, sums, count, finish_);
+    const bool atOnce = taps_.row.empty();
+    for (std::int32_t x = 0; x < destination.sizeX; x += width_)
+        for (std::int32_t y = 0; y < destination.sizeY; y += height_) {
+            const HostBuffer results = destination.part(x, y, std::min(width_, destination.sizeX - x),
+                                                        std::min(height_, destination.sizeY - y));
+            const HostBuffer pixels = source.part(x, y + top_, results.sizeX, results.sizeY);
+            if (memory_ != nullptr)
+                sumDoubles(results, pixels);
+            else if (bits_ == 64)
+                sumAtOnce<double>(results, pixels);
+            else if (bits_ == 32)
+                atOnce ? sumAtOnce<std::int32_t>(results, pixels) : sumFactors<std::int32_t>(results, pixels);
+            else
+                atOnce ? sumAtOnce<std::int16_t>(results, pixels) : sumFactors<std::int16_t>(results, pixels);
         }
+}
+
+template <class Sum>
+void ConvolutionPass::sumAtOnce(const HostBuffer &destination, const HostBuffer &source) const
+{
+    forEachRun(destination, source, [&](std::int32_t x, std::int32_t y, std::int32_t count, const RunSource &run) {
+        alignas(64) Sum sums[RunLength];
+        sumPixels(sums, count, run, source.type, taps_.column);
+        store(destination.part(x, y, count, 1), sums, finish_);
+    });
+}
+
+// Both factors in whole numbers. Where a column's coefficients are equal, only the pixels at its ends make a difference
+// from one row to the next. That is summed up across, in 16 bits where it fits, and added to the sums of the row above.
+template <class Sum>
+void ConvolutionPass::sumFactors(const HostBuffer &destination, const HostBuffer &source) const
+{
+    const Tap &first = taps_.column.front(), &last = taps_.column.back();
+    const Tap ends[] = {{0, first.row - 1, -first.weight}, {0, last.row, last.weight}};
+    const SumRange across(taps_.row, {0, std::fabs(last.weight)});
+    const bool shortSteps = source.depth() == 8 && across.highest - across.lowest <= 127;
+    const std::int32_t count = destination.sizeX;
+    alignas(64) Sum sums[LineLength];
+    for (std::int32_t y = 0; y < destination.sizeY; ++y) {
+        const auto sumBoth = [&]<class Number>(Number *results, std::span<const Tap> column) {
+            alignas(64) Number numbers[LineLength], halves[LineLength];
+            sumRow(numbers, source.part(0, y, count + reach_, 1), column);
+            sumAcross(results, halves, numbers, count, taps_);
+        };
+        const auto addStep = [&]<class Number>(Number) {
+            alignas(64) Number step[LineLength];
+            sumBoth(step, ends);
+            addRow(sums, sums, step, count);
+        };
+        if (y == 0 || !taps_.flatColumn)
+            sumBoth(sums, taps_.column);
+        else
+            shortSteps ? addStep(std::int16_t{}) : addStep(Sum{});
+        store(destination.part(0, y, count, 1), sums, finish_);
     }
 }
 
-// The sums of a row of the source; its pixels, where the column has all taps.
-template <class Sum>
-void ConvolutionPass::sumAcross(Sum *sums, const RunSource &source, std::int32_t count) const
+// Pixels become doubles first. Equal rows are added up on the way: those that all columns share, from there upwards for
+// the top of each column, and downwards as the results go on, so that two lines tell each sum. Nothing is ever
+// subtracted: a missing pixel would stay in the sums for good.
+void ConvolutionPass::sumDoubles(const HostBuffer &destination, const HostBuffer &source)
 {
-    const std::vector<Tap> &taps = taps_.row;
-    if (taps.empty())
-        return read_(sums, count + reach_, source);
-    if (std::is_integral_v<Sum> && !taps_.flatRow)
-        return sum_(sums, count, source, taps);
-    Sum *const numbers = row<Sum>(rows_);
-    read_(numbers, count + reach_, source);
-    if (taps_.flatRow)
-        sumNeighbours(sums, numbers + taps.front().column, count, static_cast<std::int32_t>(taps.size()));
-    else
-        sumProducts<Sum, Sum>(sums, count, {reinterpret_cast<std::byte *>(numbers), 0}, taps);
-}
-
-// The sums of equal coefficients, in the same time for any number of rows. Whenever all kept rows are new, each becomes
-// the sum of itself and those after it; the rows that come then are added up apart. Both together are the column.
-// Nothing is ever subtracted: a missing pixel would stay in the sums for good.
-template <class Sum>
-void ConvolutionPass::sumFlatColumn(Sum *sums, std::int32_t newest, std::int32_t count) const
-{
-    Sum *const since = row<Sum>(Since);
-    const bool allNew = newest == rows_ - 1;
-    if (allNew) {
-        for (std::int32_t index = newest; index > 0; --index)
-            addRow(row<Sum>(index - 1), row<Sum>(index), count);
-        std::fill_n(since, count, Sum{});
+    const std::int32_t count = destination.sizeX, all = count + reach_, height = destination.sizeY;
+    const std::int32_t last = taps_.column.back().row, shared = First + height - 1;
+    const auto add = [&](std::int32_t to, std::int32_t before, std::int32_t row) {
+        visitPixelType(source.type,
+                       [&]<class S> { addRow(line(to), line(before), rowsOf<const S>(source).row(row), all); });
+    };
+    std::fill_n(line(Below), all, 0.0);
+    if (taps_.flatColumn) {
+        add(shared, Below, last);
+        for (std::int32_t row = last - 1; row >= height - 1; --row)
+            add(shared, shared, row);
+        for (std::int32_t row = height - 2; row >= 0; --row)
+            add(First + row, First + row + 1, row);
     } else {
-        addRow(since, row<Sum>(newest), count);
+        for (std::int32_t row = 0; row < height + last; ++row)
+            add(First + row, Below, row);
     }
-    const Sum *const others = row<Sum>(allNew ? 0 : newest + 1);
-    const auto weight = narrowConstant<Sum>(taps_.column.front().weight);
-#pragma GCC ivdep
-    for (std::int32_t x = 0; x < count; ++x)
-        sums[x] = plusProduct(Sum{}, static_cast<Sum>(others[x] + since[x]), weight);
+
+    for (std::int32_t y = 0; y < height; ++y) {
+        if (taps_.flatColumn && y > 0)
+            add(Below, Below, last + y);
+        const double weight = taps_.column.front().weight;
+        const Tap both[] = {{0, 0, weight}, {0, Below - First - y, weight}};
+        const std::span<const Tap> taps = taps_.flatColumn ? std::span<const Tap>(both) : taps_.column;
+        const RunSource run{reinterpret_cast<const std::byte *>(line(First + y)), pitchBytes_};
+        if (taps_.row.empty()) {
+            sumProducts<double, double>(line(Sums), count, run, taps);
+        } else {
+            sumProducts<double, double>(line(Columns), all, run, taps);
+            sumAcross(line(Sums), line(Halves), line(Columns), count, taps_);
+        }
+        store(destination.part(0, y, count, 1), line(Sums), finish_);
+    }
 }
 
 } // namespace pelx::pim

@@ -3,8 +3,7 @@
 
 #include "convolve/separable_kernel.h"
 #include "convolve/store_results.h"
-
-#include <memory>
+#include "core/buffer_object.h"
 
 namespace pelx::pim {
 
@@ -24,48 +23,37 @@ public:
 
     // The destination tells type and size. 1-bit images come as integers. Throws std::bad_alloc.
     ConvolutionPass(const KernelView &kernel, PixelType source, const HostBuffer &destination, const Finish &finish);
+    ConvolutionPass(ConvolutionPass &&) = default; // and no copies, which would share the memory
+    ConvolutionPass &operator=(ConvolutionPass &&) = default;
 
     // Computes every pixel of the destination. The source's pixel (0, 0) lies under the first element of the kernel
     // when that is applied to the destination's pixel (0, 0).
-    void run(const HostBuffer &destination, const HostBuffer &source) const { (this->*run_)(destination, source); }
+    void run(const HostBuffer &destination, const HostBuffer &source);
 
 private:
+    void makeLines(std::int32_t width);
     template <class Sum>
-    void choose(PixelType source, const HostBuffer &destination);
-    void runAtOnce(const HostBuffer &destination, const HostBuffer &source) const;
+    void sumAtOnce(const HostBuffer &destination, const HostBuffer &source) const;
+    template <class Sum>
+    void sumFactors(const HostBuffer &destination, const HostBuffer &source) const;
+    void sumDoubles(const HostBuffer &destination, const HostBuffer &source);
 
-    template <class Sum>
-    void keepRows(std::int32_t width);
-    template <class Sum>
-    void runByRows(const HostBuffer &destination, const HostBuffer &source) const;
-    template <class Sum>
-    void sumAcross(Sum *sums, const RunSource &source, std::int32_t count) const;
-    template <class Sum>
-    void sumFlatColumn(Sum *sums, std::int32_t newest, std::int32_t count) const;
-
-    // With a row, its sums are computed first, and the column's from these. Without one the column has all taps.
+    // With a row, the sums down the columns come first, and those across are made from these. Without one the column
+    // has all taps.
     Factors taps_;
     Finish finish_;
-    void (ConvolutionPass::*run_)(const HostBuffer &, const HostBuffer &) const = nullptr;
-    void (*read_)(void *numbers, std::int32_t count, const RunSource &source) = nullptr;
-    void (*sum_)(void *sums, std::int32_t count, const RunSource &source, std::span<const Tap> taps) = nullptr;
-    void (*store_)(std::byte *pixels, void *sums, std::int32_t count, const Finish &finish) = nullptr;
+    int bits_ = 64;                                         // of the sums; 64 are those of doubles
+    std::int32_t reach_ = 0;                                // so many pixels more than results are in a row
+    std::int32_t top_ = 0;                                  // the first row of pixels that counts
+    std::int32_t width_ = RunLength, height_ = LargestSide; // so many results at a time
 
-    // By rows: as many are kept as the column is high, for so many results at a time.
-    std::int32_t rows_ = 0, width_ = 0;
-    std::int32_t top_ = 0;   // the kernel's first row that counts
-    std::int32_t reach_ = 0; // so many numbers more than results are in a row
+    // Lines of doubles, for pixels that become such before they are summed up. Each line stands before those that it is
+    // made from: the processor goes by the last bits of addresses, and lets reads wait that seem to follow what was
+    // just written.
+    enum : std::int32_t { Sums, Halves, Columns, Below, First };
     std::ptrdiff_t pitchBytes_ = 0;
     std::shared_ptr<std::byte> memory_;
-
-    // A kept row, or one of those for work before and behind them. Loops write to a row before those that they read:
-    // the processor goes by the last bits of addresses, and lets reads wait that seem to follow what was just written.
-    enum : std::int32_t { Sums = -2, Since = -1 };
-    template <class Sum>
-    Sum *row(std::int32_t index) const
-    {
-        return reinterpret_cast<Sum *>(memory_.get() + (index - Sums) * pitchBytes_);
-    }
+    double *line(std::int32_t index) { return reinterpret_cast<double *>(memory_.get() + index * pitchBytes_); }
 };
 
 } // namespace pelx::pim

@@ -18,86 +18,64 @@ struct Finish {
     std::int64_t factor = 1; // sums are divided by it; at least 1
     Rounding rounding = Rounding::TowardZero;
     bool absolute = false;
-    bool clamp = false; // to the destination's range; otherwise results wrap around
+    bool clamp = false;     // to the destination's range; otherwise results wrap around
+    bool shortSums = false; // all are below 2^22
 };
 
-// How an integer is divided without a divider: by a multiplication, of which the upper half counts, and a shift. The
-// quotients are exact for every sum but the lowest value of its type.
-template <class Sum>
-struct Divider {
-    static constexpr int Bits = 8 * sizeof(Sum);
-
-    int shift;
-    Sum multiplier; // less 2^Bits, which it would need one more bit for: adding the sum makes up for that
-    Sum upward;     // 1 raises the quotients of negative sums, which otherwise are rounded down
-
-    explicit Divider(const Finish &finish)
-    {
-        const bool down = finish.rounding == Rounding::Down;
-        const auto factor = static_cast<std::uint64_t>(std::min(finish.factor, std::int64_t{1} << (Bits - 1)));
-        shift = std::min(static_cast<int>(std::bit_width(down ? factor : factor - 1)) - 1, Bits - 1);
-        multiplier = static_cast<Sum>(down ? 0 : (std::uint64_t{1} << (Bits + shift)) / factor + 1);
-        upward = !down;
-    }
-
-    template <class Shift>
-    void divide(Sum *sums, std::int32_t count, Shift by) const
-    {
-        using Product = std::conditional_t<Bits == 16, std::int32_t, std::int64_t>;
-        const Sum factor = multiplier, correction = upward;
-#pragma GCC ivdep
-        for (std::int32_t x = 0; x < count; ++x) {
-            const Sum sum = sums[x];
-            const Sum high = static_cast<Sum>(static_cast<Product>(sum) * factor >> Bits);
-            sums[x] = static_cast<Sum>((static_cast<Sum>(high + sum) >> by) + ((sum >> (Bits - 1)) & correction));
-        }
-    }
-
-    // Only a constant shift is done in 16-bit lanes: this finds the loop that has it.
-    template <int constant = 0>
-    void divide(Sum *sums, std::int32_t count) const
-    {
-        if constexpr (Bits == 32)
-            divide(sums, count, shift);
-        else if constexpr (constant < Bits)
-            shift == constant ? divide(sums, count, std::integral_constant<int, constant>{})
-                              : divide<constant + 1>(sums, count);
-    }
-};
-
-template <class Sum>
-void divideRun(Sum *sums, std::int32_t count, const Finish &finish)
+// Hands the formula of a quotient to `apply`. No vector divides integers, so these are multiplied by a number that is a
+// little above 1 / factor: that gives the exact quotient, toward zero.
+template <class Sum, class Apply>
+void divide(const Finish &finish, Apply apply)
 {
-    Divider<Sum>(finish).divide(sums, count);
-}
-
-inline void divideRun(double *sums, std::int32_t count, const Finish &finish)
-{
-    for (std::int32_t x = 0; x < count; ++x)
-        sums[x] /= static_cast<double>(finish.factor);
-    if (finish.rounding == Rounding::Down)
-        for (std::int32_t x = 0; x < count; ++x)
-            sums[x] = std::floor(sums[x]);
+    const auto real = static_cast<double>(finish.factor);
+    if constexpr (std::is_floating_point_v<Sum>) {
+        apply([=](Sum sum) { return sum / real; });
+        if (finish.rounding == Rounding::Down)
+            apply([](Sum sum) { return std::floor(sum); });
+    } else if (finish.rounding == Rounding::Down) {
+        apply([shift = std::countr_zero(static_cast<std::uint64_t>(finish.factor))](Sum sum) { return sum >> shift; });
+    } else if constexpr (sizeof(Sum) == 2) {
+        // As an integer, 2^(16 + shift) times as large, that number has 17 bits. The highest one stands for the sum
+        // itself, and products of 16 bits do for the others.
+        const auto factor = static_cast<std::uint32_t>(std::min<std::int64_t>(finish.factor, 1 << 15));
+        const int shift = std::bit_width(factor - 1) - 1;
+        const auto part = static_cast<Sum>((1u << (16 + shift)) / factor + 1);
+        apply([=](Sum sum) { return (static_cast<Sum>((sum * part >> 16) + sum) >> shift) - (sum >> 15); });
+    } else if (finish.shortSums) {
+        const float part = std::nextafter(1 / static_cast<float>(real), 1.0f);
+        apply([=](Sum sum) { return static_cast<Sum>(static_cast<float>(sum) * part); });
+    } else {
+        const double part = std::nextafter(1 / real, 1.0);
+        apply([=](Sum sum) { return static_cast<Sum>(sum * part); });
+    }
 }
 
 // Divides the sums, takes their magnitudes where that is asked for, and writes them.
 template <class D, class Sum>
-void finishRun(D *pixels, Sum *sums, std::int32_t count, const Finish &finish)
+void finishRun(D *pixels, const Sum *sums, std::int32_t count, const Finish &finish)
 {
+    constexpr std::int32_t most = 4096 / sizeof(Sum); // at once, so that they stay in the fastest cache
+    for (; count > most; count -= most, pixels += most, sums += most)
+        finishRun(pixels, sums, most, finish);
     if constexpr (std::is_integral_v<Sum>)
         if (finish.rounding == Rounding::Single) {
-            double real[RunLength];
+            double real[most];
             std::copy_n(sums, count, real);
             return finishRun(pixels, real, count, finish);
         }
+    alignas(64) Sum results[most];
+    const auto apply = [&, count](auto formula) {
+        const Sum *const from = std::exchange(sums, results);
+#pragma GCC ivdep
+        for (std::int32_t x = 0; x < count; ++x)
+            results[x] = static_cast<Sum>(formula(from[x]));
+    };
     if (finish.factor != 1)
-        divideRun(sums, count, finish);
+        divide<Sum>(finish, apply);
     if (finish.rounding == Rounding::Single)
-        for (std::int32_t x = 0; x < count; ++x)
-            sums[x] = static_cast<Sum>(static_cast<float>(sums[x]));
+        apply([](Sum sum) { return static_cast<float>(sum); });
     if (finish.absolute)
-        for (std::int32_t x = 0; x < count; ++x)
-            sums[x] = static_cast<Sum>(sums[x] < 0 ? -sums[x] : sums[x]);
+        apply([](Sum sum) { return sum < 0 ? -sum : sum; });
     if (finish.clamp)
         std::transform(sums, sums + count, pixels, toPixel<Conversion::Clamp, D, Sum>);
     else

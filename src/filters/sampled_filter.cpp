@@ -56,7 +56,7 @@ Margins convolveWithResponse(const HostBuffer &result, const HostBuffer &source,
     rule.surroundings.value = filter.overscanValue;
     rule.surroundings.alone = true;
 
-    const Convolution convolution(result, source, kernel);
+    Convolution convolution(result, source, kernel);
     BufferObject to(result), from(source);
     BufferObject *const buffers[] = {&to, &from};
     for (PieceIterator pieces(rule, buffers); pieces.next(); pieces.store(Conversion::Clamp))

@@ -14,6 +14,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <thread>
 
@@ -169,6 +170,24 @@ TEST(Convolution, DividesAndTakesMagnitudes)
             }
 }
 
+// Products with fractions stand for divisions: the quotients of large sums must be right, too.
+TEST(Convolution, DividesEveryPixelExactly)
+{
+    std::vector<Value> pixels(65536);
+    std::iota(pixels.begin(), pixels.end(), Value{0});
+    const Image source(CORE_UNSIGNED_16, 256, 256, pixels), result(CORE_SIGNED_32, 256, 256);
+    for (const std::int32_t coefficient : {-64, 64, 255, -32767}) // the sums take 22, 24 and 31 bits
+        for (const std::int32_t factor : {2, 3, 61, 4099}) {
+            const Image kernel(CORE_SIGNED_16, 1, 1, {Value(coefficient)}, CORE_KERNEL);
+            CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, factor);
+            PimConvolve(source, result, kernel);
+            std::vector<Value> quotients;
+            for (const Value pixel : pixels)
+                quotients.push_back(std::trunc(coefficient * pixel / factor));
+            EXPECT_EQ(result.pixels(), quotients) << coefficient << " / " << factor;
+        }
+}
+
 // Sums at and beyond the limits of 16 and 32 bits, and the magnitude of the most negative ones.
 TEST(Convolution, HoldsLargeSums)
 {
@@ -256,10 +275,11 @@ TEST(Convolution, OfSeparableKernelsIsExactForAllTypes)
 {
     const std::vector<Value> single{1}, ones(9, 1), many(31, 1), threes(6, -3), right{0, 0, 1, 1, 1, 1},
         binomial{1, 10, 45, 120, 210, 252, 210, 120, 45, 10, 1}, gaps{0, 1, 1, 0, 1, 1},
-        large{0, 30000, 65535, 30000, 1};
+        large{0, 30000, 65535, 30000, 1}, hundreds(20, 128), pair{1, 1}, first{5, 1, 1, 1, 1, 1};
     const std::vector<Value> factors[][2] = {
-        {ones, ones},     {threes, right}, {binomial, binomial}, {binomial, many},  {binomial, gaps},
-        {threes, single}, {single, many},  {gaps, ones},         {right, binomial}, {large, binomial}};
+        {ones, ones},     {threes, right},  {binomial, binomial}, {binomial, many},  {binomial, gaps},
+        {threes, single}, {single, many},   {gaps, ones},         {right, binomial}, {large, binomial},
+        {right, right},   {hundreds, pair}, {hundreds, single},   {first, ones}};
     for (const auto &[column, row] : factors)
         for (const std::uint32_t source : test::AllTypes) {
             const auto sizeX = static_cast<std::int32_t>(row.size()), sizeY = static_cast<std::int32_t>(column.size());
@@ -275,23 +295,34 @@ TEST(Convolution, OfSeparableKernelsIsExactForAllTypes)
 TEST(Convolution, OfWideImagesHasNoSeams)
 {
     constexpr std::int32_t width = 39 * 512 + 2, height = 50;
-    for (const std::uint32_t type : {CORE_UNSIGNED_8, CORE_UNSIGNED_16, CORE_FLOAT_32}) {
+    const struct {
+        std::uint32_t type;
+        std::int32_t sizeX, sizeY;
+        Value first; // the coefficients of the first row; equal rows have a way of their own
+        std::int32_t factor;
+    } cases[] = {{CORE_UNSIGNED_8, 7, 7, 1, 64},
+                 {CORE_UNSIGNED_16, 7, 7, 2, 64},
+                 {CORE_FLOAT_32, 7, 7, 1, 64},
+                 {CORE_FLOAT_32, 7, 7, 2, 64},
+                 {CORE_UNSIGNED_8, 1101, 3, 1, 4096}};
+    for (const auto &[type, sizeX, sizeY, first, factor] : cases) {
         const Picture before = randomPicture(CORE_UNSIGNED_8, width, height);
-        std::vector<Value> weights(49, 1);
-        std::fill_n(weights.begin(), 7, type == CORE_UNSIGNED_16 ? 2 : 1); // equal rows have a way of their own
-        const Image image(type, width, height), kernel(CORE_UNSIGNED_8, 7, 7, weights, CORE_KERNEL);
+        std::vector<Value> weights(static_cast<std::size_t>(sizeX * sizeY), 1);
+        std::fill_n(weights.begin(), sizeX, first);
+        const Image image(type, width, height), kernel(CORE_UNSIGNED_8, sizeX, sizeY, weights, CORE_KERNEL);
         image.put(before);
-        CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 64);
+        CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, factor);
         PimConvolve(image, image, kernel);
         const Picture result = image.get();
         for (std::int32_t x = 0; x < width; x += x % 512 == 0 || x % 512 == 511 ? 1 : 510)
             for (std::int32_t y = 0; y < height; ++y) {
                 Value sum = 0;
-                for (std::int32_t k = 0; k < 49; ++k)
+                for (std::int32_t k = 0; k < sizeX * sizeY; ++k)
                     sum += weights[static_cast<std::size_t>(k)] *
-                           before.at(std::clamp(x + k % 7 - 3, 0, width - 1), std::clamp(y + k / 7 - 3, 0, height - 1));
-                ASSERT_EQ(result.at(x, y), test::isFloat(type) ? sum / 64 : std::floor(sum / 64))
-                    << test::nameOf(type) << " at " << x << ", " << y;
+                           before.at(std::clamp(x + k % sizeX - sizeX / 2, 0, width - 1),
+                                     std::clamp(y + k / sizeX - sizeY / 2, 0, height - 1));
+                ASSERT_EQ(result.at(x, y), test::isFloat(type) ? sum / factor : std::floor(sum / factor))
+                    << test::nameOf(type) << " by " << sizeX << " x " << sizeY << " at " << x << ", " << y;
             }
     }
 }
@@ -650,9 +681,9 @@ TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
 
 TEST(Convolution, ThatFindsNoMemoryLeavesTheDestination)
 {
-    const Image source(CORE_UNSIGNED_8, 200, 100), result(CORE_UNSIGNED_8, 200, 100);
+    const Image source(CORE_FLOAT_32, 200, 100), result(CORE_FLOAT_32, 200, 100);
     source.put(randomPicture(source.type, 200, 100));
-    const Image kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL); // in two passes
+    const Image kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL); // in doubles
     for (int first = 0; first < 2; ++first) {
         pelx::test::failAllocations(first, 1);
         PimConvolve(source, result, kernel);
