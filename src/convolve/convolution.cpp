@@ -110,7 +110,8 @@ Convolution::Convolution(const HostBuffer &destination, const HostBuffer &source
     Finish finish{.factor = kernel.factor,
                   .rounding = chooseRounding(given),
                   .absolute = kernel.absolute,
-                  .clamp = kernel.saturate || tier_ != Tier::Portable};
+                  .clamp = kernel.saturate || tier_ != Tier::Portable ||
+                           isBinary(destination.type)}; // so that no sum vanishes from a mask
     if (countsZeros(kernel, source.type))
         kernel.taps = allTaps(kernel);
     if (kernel.factor == 0) { // by definition every result is 0

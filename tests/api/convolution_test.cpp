@@ -708,6 +708,11 @@ TEST(Convolution, OfOneBitImagesKeepsToTheirNumbers)
     CoreBufControlNeighborhood(less, CORE_KERNEL_SATURATION, CORE_ON);
     PimConvolve(source, bits, less);
     EXPECT_EQ(bits.pixels(), std::vector<Value>(3, 0));
+
+    const Image large(CORE_UNSIGNED_32, 3, 1, {1073741824, 0, 2147483648}); // 4 times as much has no low bits
+    const Image four(CORE_SIGNED_8, 1, 1, {4}, CORE_KERNEL);
+    PimConvolve(large, bits, four);
+    EXPECT_EQ(bits.pixels(), (std::vector<Value>{1, 0, 1}));
 }
 
 TEST(Convolution, RunsOnAnotherSystem)
