@@ -76,7 +76,7 @@ void divideBytes(const HostBuffer &destination, const HostBuffer &dividend, cons
     for (std::int32_t row = 0; row < destination.sizeY; ++row) {
         std::byte *const result = rowsOf<std::byte>(destination).row(row);
         const std::byte *const a = rowsOf<std::byte>(dividend).row(row), *const b = rowsOf<std::byte>(divisor).row(row);
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < inWords; x += 4) {
             std::uint32_t dividends = 0, divisors = 0, quotients = 0;
             std::memcpy(&dividends, a + x, 4);

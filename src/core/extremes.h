@@ -60,7 +60,7 @@ ValueRange rangeOfValues(const HostBuffer &piece, Formula valueOf, Filter filter
             for (std::int32_t first = 0; first < piece.sizeX; first += searches) {
                 const T *const pixels = rows.row(y) + first;
                 const std::int32_t count = std::min(searches, piece.sizeX - first);
-#pragma GCC ivdep
+                VECTORISE
                 for (std::int32_t k = 0; k < count; ++k) {
                     const Value value = valueOf(pixels[k]);
                     const bool admitted = admits(pixels[k], first + k);

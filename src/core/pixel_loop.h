@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/pixel_copy.h"
+#include "core/vectorise.h"
 
 #include <algorithm>
 #include <bit>
@@ -42,7 +43,7 @@ template <class Destination, class Formula, class... Operands>
 void forEachPixel(const HostBuffer &destination, Formula formula, Operands... operands)
 {
     const auto row = [formula, sizeX = destination.sizeX](Destination *result, auto... operand) {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x)
             result[x] = formula(operand[x]...);
     };

@@ -3,6 +3,8 @@
 // turned by adds up to its angle.
 #pragma once
 
+#include "core/vectorise.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
@@ -25,7 +27,7 @@ void turnIntoAxis(std::int16_t *lengths, std::int16_t *angles, const std::int16_
                   std::int32_t count)
 {
     using Word = std::int16_t;
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t i = 0; i < count; ++i) {
         const Word back = static_cast<Word>(~(static_cast<Word>(-dy[i]) >> 15)); // where y isn't above 0
         Word along = turned(static_cast<Word>(dy[i] * 8), back), across = turned(static_cast<Word>(dx[i] * 8), back);

@@ -90,7 +90,7 @@ void storeMagnitudes(M *pixels, const EdgeRun<Real> &run)
     using Held = std::conditional_t<std::is_same_v<M, std::uint32_t>, std::int32_t, M>;
     constexpr Conversion conversion = std::is_floating_point_v<M> ? Conversion::Clamp : Conversion::Nearest;
     const std::int32_t count = run.count;
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t i = 0; i < count; ++i) {
         const Real magnitude = run.magnitude[i];
         if constexpr (std::is_same_v<Real, float>) // of integers: no number is missing
@@ -141,7 +141,7 @@ void storeAngles(A *pixels, EdgeRun<Real> &run, const WeakEdges &weak)
         if (weak.angles == WeakEdges::Zero) {
             if (weak.limit > 0)
                 clearWeakGroups(run, static_cast<float>(weak.limit));
-#pragma GCC ivdep
+            VECTORISE
             for (std::int32_t i = 0; i < count; ++i)
                 pixels[i] = static_cast<A>(run.angle[i]);
             return;
@@ -150,7 +150,7 @@ void storeAngles(A *pixels, EdgeRun<Real> &run, const WeakEdges &weak)
     const A substitute = weak.reserved ? std::numeric_limits<A>::lowest() : marker;
     const auto limit = static_cast<Real>(weak.limit);
     const bool marked = weak.angles == WeakEdges::Marked;
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t i = 0; i < count; ++i) {
         A angle;
         if constexpr (std::is_same_v<Real, double> && std::is_integral_v<A>)

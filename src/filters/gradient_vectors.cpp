@@ -54,7 +54,7 @@ void magnitudeAndAngle(std::uint16_t *magnitudes, std::uint8_t *angles, const Gr
             magnitudes[i] = static_cast<std::uint16_t>(4 * (magnitude * magnitude >> 16));
         }
     if (angles != nullptr) {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t i = 0; i < count; ++i)
             angles[i] = static_cast<std::uint8_t>((x[i] | y[i]) == 0 ? std::int16_t{0} : inBytes(turns[i]));
     }

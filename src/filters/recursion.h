@@ -29,7 +29,7 @@ void recurse(PixelRows<Out> out, PixelRows<In> in, Lines lines, const Formula &f
         State *const y1 = last, *const y2 = beforeLast;
         const Formula local = formula; // stores of pixels can't alias it
         const Store keep = store;
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t k = 0; k < lines.count; ++k) {
             const auto y = static_cast<State>(local.template at<Position>(x[k], before[k], y1[k], y2[k]));
             y2[k] = y;

@@ -116,7 +116,7 @@ void interpolate(const HostBuffer &strip, const HostBuffer &source, std::int32_t
         T *const results = rowsOf<T>(strip).row(row);
         const T *const top = rowsOf<T>(source).row(above) + x - across.before;
         const T *const low = rowsOf<T>(source).row(above + 1) + x - across.before;
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t i = first; i < end; ++i) {
             const Weight sum =
                 topLeft * top[i] + topRight * top[i + 1] + bottomLeft * low[i] + bottomRight * low[i + 1];

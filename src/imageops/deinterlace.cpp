@@ -74,11 +74,11 @@ template <class T, class Mean>
 void writeMeans(T *result, const T *here, const std::make_unsigned_t<T> *moved, std::int32_t width, Mean mean)
 {
     if (moved == nullptr) {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t k = 0; k < width; ++k)
             result[k] = static_cast<T>(mean(k));
     } else {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t k = 0; k < width; ++k)
             result[k] = static_cast<T>((mean(k) & moved[k]) | (here[k] & ~moved[k]));
     }

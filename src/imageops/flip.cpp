@@ -49,7 +49,7 @@ void reverseRows(const HostBuffer &destination, const HostBuffer &source)
                 continue;
             }
             // The compiler reverses whole vectors, but only in this form: not with a pointer to the last pixel.
-#pragma GCC ivdep
+            VECTORISE
             for (std::int32_t x = 0; x < sizeX; ++x)
                 row[x] = pixels[sizeX - 1 - x];
         }

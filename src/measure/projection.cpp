@@ -29,7 +29,7 @@ void addRows(Entry *entries, const PixelRows<T> &rows, std::int32_t firstRow, st
     std::array<T *, Count> row;
     for (std::int32_t k = 0; k < Count; ++k)
         row[k] = rows.row(firstRow + k);
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t x = 0; x < sizeX; ++x) {
         Entry sum = entries[x];
         for (std::int32_t k = 0; k < Count; ++k)

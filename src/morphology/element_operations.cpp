@@ -198,13 +198,13 @@ void decideRun(T *results, std::int32_t length, const Count *counts, const T *pi
 {
     const T met = decision.result ? AllOnes<T> : T{0};
     if (decision.stays) {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < length; ++x) {
             const T pixel = pixels[x];
             results[x] = counts[x] >= limit ? met : pixel;
         }
     } else {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < length; ++x)
             results[x] = counts[x] >= limit ? met : T{0};
     }
@@ -309,7 +309,7 @@ bool changeRun(T *results, const T *pixels, std::int32_t length, High highest, L
 {
     // As wide as the pixels: then the compiler vectorises it.
     Unsigned<sizeof(T)> changed = 0;
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t x = 0; x < length; ++x) {
         const T pixel = pixels[x], high = highest(x), low = lowest(x);
         const bool changes = Rule::changes(pixel, high, low);

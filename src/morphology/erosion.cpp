@@ -28,14 +28,14 @@ void passOverNumbers(const HostBuffer &destination, const HostBuffer &source, st
     for (std::int32_t y = 0; y < destination.sizeY; ++y) {
         const T *const above = pixels.row(nearestRow(source, y - distance)), *const own = pixels.row(y),
                        *const below = pixels.row(nearestRow(source, y + distance));
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x)
             middle[x] = Best::of(Best::of(own[x], above[x]), below[x]);
         std::fill_n(line, side, middle[0]);
         std::fill_n(middle + sizeX, side, middle[sizeX - 1]);
         T *const result = results.row(y);
         const T *const right = middle + side;
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x)
             result[x] = Best::of(Best::of(middle[x], line[x]), right[x]);
     }

@@ -63,7 +63,7 @@ void selectByExchanges(T *results, std::int32_t length, const RunSource &source,
     constexpr std::size_t first = std::max(below, above) + 1;
     const T *pixels[below + 1 + above];
     std::ranges::transform(taps, pixels, [&](const Tap &tap) { return source.under<T>(tap); });
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t x = 0; x < length; ++x) {
         T values[below + 2 + above];
 #pragma GCC unroll 32
@@ -99,7 +99,7 @@ template <std::size_t Taps, class Count, class T>
     const T *pixels[Taps];
     for (std::size_t k = 0; k < Taps; ++k)
         pixels[k] = source.under<T>(taps[k]);
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t x = 0; x < length; ++x) {
         Count count = counts[x];
         for (std::size_t k = 0; k < Taps; ++k)
@@ -124,8 +124,10 @@ void selectByBits(T *results, std::int32_t length, const RunSource &source, std:
             countBelow<4>(counts, limits, length, source, &taps[done]);
         for (; done < taps.size(); ++done)
             countBelow<1>(counts, limits, length, source, &taps[done]);
-        for (std::int32_t x = 0; x < length; ++x)
-            best[x] = counts[x] < static_cast<Count>(rank) ? limits[x] : best[x];
+        for (std::int32_t x = 0; x < length; ++x) {
+            const T limit = limits[x], before = best[x]; // by clang, a choice between two places stays scalar
+            best[x] = counts[x] < static_cast<Count>(rank) ? limit : before;
+        }
     }
     std::copy_n(best, length, results);
 }

@@ -123,7 +123,7 @@ private:
     {
         const Entry entry[] = {entries[k]...};
         const Pixel *const pixels[] = {source.under<Pixel>(taps[k])...};
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < length; ++x) {
             Result result = First ? Entry::start : results[x];
             ((result = entry[k].join(result, pixels[k][x])), ...);

@@ -168,7 +168,7 @@ void BasinOutput::write() const
     for (std::int32_t y = 0; y < ranks.sizeY; ++y) {
         const std::uint16_t *const own = ranks.row(y), *const above = own - ranks.stride,
                                    *const below = own + ranks.stride;
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < ranks.sizeX; ++x) {
             const std::uint16_t sides = std::max(std::max(own[x - 1], own[x + 1]), std::max(above[x], below[x]));
             const std::uint16_t corners =

@@ -88,7 +88,7 @@ private:
     static void takeFromBeside(L *to, const L *own, const L *beside, std::int32_t count, const Metric &metric)
     {
         const int straight = metric.straight, diagonal = metric.diagonal;
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < count; ++x)
             to[x] = std::min(own[x], std::min(further(beside[x], straight),
                                               further(std::min(beside[x - 1], beside[x + 1]), diagonal)));
@@ -96,7 +96,7 @@ private:
 
     static void takeAlong(L *to, const L *own, const L *from, std::int32_t count, int step)
     {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < count; ++x)
             to[x] = std::min(own[x], further(from[x], step));
     }
@@ -123,7 +123,7 @@ void measure(const HostBuffer &destination, const HostBuffer &source, const Metr
             own[x] &= static_cast<L>(Largest<D>);
         const L *const lengths = rows.template finish<-1>();
         D *const to = rowsOf<D>(destination).row(y);
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x)
             to[x] = static_cast<D>(static_cast<Number>(lengths[x]));
     }
@@ -132,12 +132,12 @@ void measure(const HostBuffer &destination, const HostBuffer &source, const Metr
     for (std::int32_t y = sizeY - 1; y >= 0; --y) {
         D *const to = rowsOf<D>(destination).row(y);
         L *const own = rows.row();
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x)
             own[x] = static_cast<L>(static_cast<Number>(to[x]));
         const L *const lengths = rows.template finish<1>();
         const auto store = [=](auto unit) {
-#pragma GCC ivdep
+            VECTORISE
             for (std::int32_t x = 0; x < sizeX; ++x)
                 to[x] = static_cast<D>(static_cast<D>(static_cast<Number>(lengths[x])) / unit());
         };

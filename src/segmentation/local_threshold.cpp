@@ -36,12 +36,12 @@ void growSquares(const HostBuffer &image, std::int32_t halfSize, Extreme extreme
     const auto rows = rowsOf<Byte>(image);
     std::vector<Byte> above(rows.row(halfSize - 1), rows.row(halfSize - 1) + sizeX), columns(above.size());
     const auto growRow = [=](Byte *own, const Byte *below, Byte *before, Byte *column) {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x) {
             column[x] = extreme(before[x], extreme(own[x], below[x]));
             before[x] = own[x];
         }
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = halfSize; x < sizeX - halfSize; ++x)
             own[x] = extreme(column[x - 1], extreme(column[x], column[x + 1]));
     };
@@ -65,7 +65,7 @@ Extremes findExtremes(const HostBuffer &source, const LocalThreshold &settings)
         if (halfSize <= std::min(settings.startHalfSize, settings.maxHalfSize - 1))
             continue;
         const auto keepFirst = [=](Byte *low, Byte *high, const Byte *lowest, const Byte *highest, std::int32_t count) {
-#pragma GCC ivdep
+            VECTORISE
             for (std::int32_t x = 0; x < count; ++x) {
                 // A mask, since the loop stays scalar with a choice.
                 const Byte isFirst = low[x] > high[x] ? 0xFF : 0,
@@ -133,7 +133,7 @@ void DispatchThreshold(const HostBuffer &destination, const HostBuffer &source, 
     const WorkPiece result = makeWorkPiece(*source.system, sizeX, 1, PixelType::S16);
     const auto compare = [=, steps = settings->steps, to = rowsOf<std::int16_t>(result.piece).row(0)](
                              const Byte *pixels, const Byte *dark, const Byte *bright) {
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < sizeX; ++x) {
             const int threshold = (dark[x] + bright[x]) >> 1;
             to[x] = static_cast<std::int16_t>(steps <= 1   ? threshold

@@ -45,7 +45,7 @@ void LineTransform::transform(Elements *line, std::int32_t length) const
         Elements &a = line[k], &b = line[k + quarter], &c = line[k + 2 * quarter], &d = line[k + 3 * quarter];
         const std::size_t turn = static_cast<std::size_t>(k) * step;
         const Wave w = waves_[turn], w2 = waves_[2 * turn], w3 = waves_[3 * turn];
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t i = 0; i < Lines; ++i) {
             const float bRe = b.re[i] * w2.re - b.im[i] * w2.im, bIm = b.re[i] * w2.im + b.im[i] * w2.re;
             const float cRe = c.re[i] * w.re - c.im[i] * w.im, cIm = c.re[i] * w.im + c.im[i] * w.re;

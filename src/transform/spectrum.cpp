@@ -19,7 +19,7 @@ void forEachElement(const ComplexPlanes &spectrum, Element element)
     const auto re = rowsOf<float>(spectrum.re), im = rowsOf<float>(spectrum.im);
     for (std::int32_t y = 0; y < spectrum.re.sizeY; ++y) {
         float *const rowRe = re.row(y), *const rowIm = im.row(y);
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < spectrum.re.sizeX; ++x)
             element(rowRe[x], rowIm[x]);
     }
