@@ -66,9 +66,10 @@ void PimHistogram(CoreIdentifier image, CoreIdentifier histogram)
 void PimHistogramUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    if (served.checking() && served.buffer(0).bands() != 1)
+    BufferObject &source = served.buffer(0);
+    if (served.checking() && source.bands() != 1)
         throw SeveralBands;
-    HistogramOverPieces(resultOf(served, 1, PIM_HISTOGRAM_RESULT), served.buffer(0));
+    HistogramOverPieces(resultOf(served, 1, PIM_HISTOGRAM_RESULT), source);
 }
 
 void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which)
@@ -83,17 +84,18 @@ void PimFindExtreme(CoreIdentifier image, CoreIdentifier extremes, int32_t which
 void PimFindExtremeUnpack(CallObject *call)
 {
     const ServedCall served(call);
+    BufferObject &source = served.buffer(0);
     const std::int32_t which = served.integer(2);
     if (served.checking()) {
         const bool both = which == PIM_FIND_BOTH || which == PIM_FIND_BOTH_ABS;
-        if (served.buffer(0).bands() != 1)
+        if (source.bands() != 1)
             throw SeveralBands;
         if (!both && (which < PIM_FIND_MAXIMUM || which > PIM_FIND_MAXIMUM_ABS))
             throw BadExtreme;
         if (both && served.buffer(1).sizeX() < 2)
             throw ShortResult;
     }
-    findExtremes(resultOf(served, 1, PIM_EXTREME_RESULT), served.buffer(0), static_cast<Extreme>(which));
+    findExtremes(resultOf(served, 1, PIM_EXTREME_RESULT), source, static_cast<Extreme>(which));
 }
 
 void PimStat(CoreIdentifier image, CoreIdentifier statistics, uint32_t what, int32_t condition, double low, double high)
@@ -111,8 +113,9 @@ void PimStatUnpack(CallObject *call)
     const ServedCall served(call);
     if (served.checking())
         throwIf(brokenStatRule(served));
+    BufferObject &source = served.buffer(0);
     BufferObject *const mask = served.integer(3) == PIM_UNDER_MASK ? &served.buffer(4) : nullptr;
-    StatOverPieces(resultOf(served, 1, PIM_STAT_RESULT), served.buffer(0), mask, served.integer(2), served.integer(3),
+    StatOverPieces(resultOf(served, 1, PIM_STAT_RESULT), source, mask, served.integer(2), served.integer(3),
                    served.number(4), served.number(5));
 }
 
@@ -128,9 +131,9 @@ void PimProject(CoreIdentifier image, CoreIdentifier projection, double angle)
 void PimProjectUnpack(CallObject *call)
 {
     const ServedCall served(call);
+    BufferObject &source = served.buffer(0);
     const double angle = served.number(2);
     if (served.checking()) {
-        const BufferObject &source = served.buffer(0);
         if (source.bands() != 1)
             throw SeveralBands;
         if (angle != PIM_COLUMNS && angle != PIM_ROWS)
@@ -138,7 +141,7 @@ void PimProjectUnpack(CallObject *call)
         if (served.buffer(1).sizeX() < (angle == PIM_COLUMNS ? source.sizeX() : source.sizeY()))
             throw ShortResult;
     }
-    ProjectOverPieces(resultOf(served, 1, PIM_PROJECTION_RESULT), served.buffer(0),
+    ProjectOverPieces(resultOf(served, 1, PIM_PROJECTION_RESULT), source,
                       static_cast<std::int32_t>(TruncateToInt(angle)));
 }
 
@@ -154,9 +157,10 @@ void PimCountDifference(CoreIdentifier a, CoreIdentifier b, CoreIdentifier count
 void PimCountDifferenceUnpack(CallObject *call)
 {
     const ServedCall served(call);
-    if (served.checking() && (served.buffer(0).bands() != 1 || served.buffer(1).bands() != 1))
+    BufferObject &a = served.buffer(0), &b = served.buffer(1);
+    if (served.checking() && (a.bands() != 1 || b.bands() != 1))
         throw SeveralBands;
-    CountDifferenceOverPieces(resultOf(served, 2, PIM_DIFFERENCE_RESULT), served.buffer(0), served.buffer(1));
+    CountDifferenceOverPieces(resultOf(served, 2, PIM_DIFFERENCE_RESULT), a, b);
 }
 
 void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t condition, double low, double high)
@@ -173,15 +177,16 @@ void PimLocateEvent(CoreIdentifier image, CoreIdentifier events, int32_t conditi
 void PimLocateEventUnpack(CallObject *call)
 {
     const ServedCall served(call);
+    BufferObject &source = served.buffer(0);
     const std::int32_t condition = served.integer(2);
     const double low = served.number(3), high = served.number(4);
     if (served.checking()) {
-        if (served.buffer(0).bands() != 1)
+        if (source.bands() != 1)
             throw SeveralBands;
         if (!isCondition(condition))
             throw BadCondition;
         if (needsRange(condition) && low > high)
             throw BadLimits;
     }
-    LocateEventOverPieces(resultOf(served, 1, PIM_EVENT_RESULT), served.buffer(0), condition, low, high);
+    LocateEventOverPieces(resultOf(served, 1, PIM_EVENT_RESULT), source, condition, low, high);
 }

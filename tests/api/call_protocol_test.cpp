@@ -60,4 +60,22 @@ TEST(NestedCalls, GoUncheckedButNotUnnoticed)
     EXPECT_EQ(nested.context.pending.number, 6);
 }
 
+TEST(NestedCalls, ReportTheFirstOfSeveralWrongIdentifiers)
+{
+    const InsideACall nested;
+    void (*const measurements[])() = {
+        [] { PimHistogram(1, 2); },
+        [] { PimFindExtreme(1, 2, PIM_FIND_MINIMUM); },
+        [] { PimStat(1, 2, PIM_STAT_SUM, PIM_ALL_PIXELS, 0, 0); },
+        [] { PimProject(1, 2, PIM_ROWS); },
+        [] { PimCountDifference(1, 2, 3); },
+        [] { PimLocateEvent(1, 2, PIM_LESS, 0, 0); },
+    };
+    for (const auto measure : measurements) {
+        measure();
+        EXPECT_EQ(nested.context.pending.number, CORE_ERROR_IDENTIFIER) << nested.context.errorText().data();
+        nested.context.clearError();
+    }
+}
+
 } // namespace
