@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/kernel_view.h"
+#include "core/vectorise.h"
 
 #include <span>
 
@@ -76,7 +77,7 @@ void addTaps(Sum *sums, std::int32_t count, const RunSource &source, const Tap *
         pixels[k] = source.under<S>(taps[k]);
         weights[k] = narrowConstant<Sum>(taps[k].weight);
     }
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t x = done; x < count; ++x) {
         Sum sum = Start ? Sum{} : sums[x];
 #pragma GCC unroll 8
@@ -104,7 +105,7 @@ void sumProducts(Sum *sums, std::int32_t count, const RunSource &source, std::sp
 template <class Sum, class Number>
 void addRow(Sum *sums, const Sum *before, const Number *row, std::int32_t count)
 {
-#pragma GCC ivdep
+    VECTORISE
     for (std::int32_t x = 0; x < count; ++x)
         sums[x] = static_cast<Sum>(before[x] + static_cast<Sum>(row[x]));
 }
@@ -138,14 +139,15 @@ void sumNeighbours(Sum *sums, Sum *halves, const Sum *numbers, std::int32_t coun
     if (half > 1)
         sumNeighbours(halves, sums, numbers, count + neighbours - half, half);
     const Sum *const parts = half > 1 ? halves : numbers;
-    if (neighbours % 2 == 0)
-#pragma GCC ivdep
+    if (neighbours % 2 == 0) {
+        VECTORISE
         for (std::int32_t x = 0; x < count; ++x)
             sums[x] = static_cast<Sum>(parts[x] + parts[x + half]);
-    else
-#pragma GCC ivdep
+    } else {
+        VECTORISE
         for (std::int32_t x = 0; x < count; ++x)
             sums[x] = static_cast<Sum>(parts[x] + parts[x + half] + numbers[x + 2 * half]);
+    }
 }
 
 } // namespace pelx::pim

@@ -60,7 +60,7 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
             std::int32_t half = 0;
             if constexpr (std::is_same_v<S, std::uint8_t> && sizeof(D) == 1 && sizeof(Sum) == 2) {
                 half = count / 2;
-#pragma GCC ivdep
+                VECTORISE
                 for (std::int32_t x = 0; x < half; ++x) {
                     std::uint16_t before, pair, after;
                     std::memcpy(&before, pixels + 2 * x - 1, sizeof before);
@@ -73,7 +73,7 @@ void filterPiece(const HostBuffer &destination, const HostBuffer &source, const 
                     std::memcpy(results + 2 * x, &pair, sizeof pair);
                 }
             }
-#pragma GCC ivdep
+            VECTORISE
             for (std::int32_t x = 2 * half; x < count; ++x)
                 results[x] = result(half > 0 ? lastPixel : x, static_cast<Sum>(pixels[x - 1]),
                                     static_cast<Sum>(pixels[x]), static_cast<Sum>(pixels[x + 1]));

@@ -66,7 +66,7 @@ void finishRun(D *pixels, const Sum *sums, std::int32_t count, const Finish &fin
     alignas(64) Sum results[most];
     const auto apply = [&, count](auto formula) {
         const Sum *const from = std::exchange(sums, results);
-#pragma GCC ivdep
+        VECTORISE
         for (std::int32_t x = 0; x < count; ++x)
             results[x] = static_cast<Sum>(formula(from[x]));
     };

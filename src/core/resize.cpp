@@ -29,7 +29,7 @@ void addRows(Sum *sums, const HostBuffer &source, std::span<const Share> shares)
             const auto add = [=, rows = rowsOf<S>(source), width = source.sizeX](auto before, const Share &share) {
                 const S *const row = rows.row(share.pixel);
                 const auto weight = static_cast<Sum>(share.weight);
-#pragma GCC ivdep
+                VECTORISE
                 for (std::int32_t x = 0; x < width; ++x)
                     sums[x] = static_cast<Sum>(before[x] + weight * static_cast<Sum>(row[x]));
             };
@@ -145,7 +145,7 @@ void mixFours(const HostBuffer &to, const HostBuffer &from, const Axis &columns,
             for (std::int32_t y = 0; y < rows.size(); ++y) {
                 const std::uint8_t *const upper = pairs.row(2 * y), *const lower = pairs.row(2 * y + 1);
                 D *const pixels = rowsOf<D>(to).row(y);
-#pragma GCC ivdep
+                VECTORISE
                 for (std::int32_t x = 0, width = columns.size(); x < width; ++x) {
                     const int sum = sumOfPair(upper + 2 * x) + sumOfPair(lower + 2 * x);
                     // A half goes to the even number.
