@@ -30,15 +30,16 @@ const bool registered[] = {
     bench::inCopies("multiply floats by a constant, saturated into 8 bits", 21,
                     [] { PimArith(floats, 3, bytes, PIM_MUL_CONST | PIM_SATURATE); }),
     bench::inCopies("add floats into 8 bits", 21, [] { PimArith(floats, floats, bytes, PIM_ADD); }),
+    // A whole exported call on a small image.
+    bench::inMultiples("add, 16 x 16, in nanoseconds", 300,
+                       [a = bench::randomImage(CORE_UNSIGNED_8, 16), b = bench::randomImage(CORE_UNSIGNED_8, 16)] {
+                           constexpr int calls = 10000;
+                           const double time = bench::shortest([=] {
+                               for (int call = 0; call < calls; ++call)
+                                   PimArith(a, b, a, PIM_ADD);
+                           });
+                           return std::pair{time / calls, 1e-9};
+                       }),
 };
-
-// A whole exported call on a small image.
-void smallImage(benchmark::State &state)
-{
-    const CoreIdentifier a = bench::randomImage(CORE_UNSIGNED_8, 16), b = bench::randomImage(CORE_UNSIGNED_8, 16);
-    for ([[maybe_unused]] auto _ : state)
-        PimArith(a, b, a, PIM_ADD);
-}
-BENCHMARK(smallImage)->Name("add, 16 x 16, at most 300 ns");
 
 } // namespace

@@ -1,8 +1,6 @@
 // Speed of PimConvolve.
 #include "bench.h"
 
-#include <numeric>
-
 namespace {
 
 template <class Pixel = signed char, class Weight>
@@ -15,13 +13,11 @@ CoreIdentifier kernel(std::int32_t size, std::uint32_t type, Weight weight, std:
 
 const CoreIdentifier source = bench::randomImage(), result = bench::randomImage(),
                      words = bench::randomImage(CORE_UNSIGNED_16), wordResult = bench::randomImage(CORE_UNSIGNED_16),
-                     floats = bench::image<float>([](int x, int y) { return x * y % 1000; }, CORE_FLOAT_32),
-                     floatResult = bench::image<float>([](int, int) { return 0; }, CORE_FLOAT_32),
+                     floats = bench::randomImage(CORE_FLOAT_32), floatResult = bench::randomImage(CORE_FLOAT_32),
                      small = bench::randomImage(CORE_UNSIGNED_8, 64),
                      smallResult = bench::randomImage(CORE_UNSIGNED_8, 64),
-                     smallFloats =
-                         bench::image<float>([](int x, int y) { return x * y % 1000; }, CORE_FLOAT_32, CORE_IMAGE, 400),
-                     smallFloatResult = bench::image<float>([](int, int) { return 0; }, CORE_FLOAT_32, CORE_IMAGE, 400);
+                     smallFloats = bench::randomImage(CORE_FLOAT_32, 400),
+                     smallFloatResult = bench::randomImage(CORE_FLOAT_32, 400);
 
 bool convolution(const char *name, std::uint32_t word, double limit, CoreIdentifier from = source,
                  CoreIdentifier to = result)

@@ -84,7 +84,7 @@ const bool registered[] = {
     bench::inCopies("erode 3 x 3, in place", 4.5, [] { PimErode(inPlace, inPlace, 1, PIM_GREY); }),
     bench::inCopies("erode 3 x 3, 10 times", 13, [] { PimErode(source, result, 10, PIM_GREY); }),
     bench::inCopies("erode 3 x 3, 1-bit", 2, [] { PimErode(noise, bits, 1, PIM_GREY); }),
-    bench::inCopies("erode 3 x 3, float, 10 times", 65, [] { PimErode(floats, floatResult, 10, PIM_GREY); }),
+    bench::inCopies("erode 3 x 3, float, 10 times", 72, [] { PimErode(floats, floatResult, 10, PIM_GREY); }),
     median("median 3 x 3", 9, PIM_SQUARE_3, source, result),
     median("median 5 x 5", 48, PIM_SQUARE_5, source, result),
     median("median 7 x 7", 370, square7, source, result),

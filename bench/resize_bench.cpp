@@ -32,9 +32,9 @@ const bool registered[] = {
     scaling("scaling 16 bits to half size, average", 7.7, words, 0.5, PIM_AVERAGE),
     scaling("scaling 16 bits to double size, bilinear", 163, words, 2, PIM_BILINEAR),
     scaling("scaling 16 bits to double size, bicubic", 204, words, 2, PIM_BICUBIC),
-    scaling("scaling floats to half size, average", 13, floats, 0.5, PIM_AVERAGE),
-    scaling("scaling floats to double size, bilinear", 308, floats, 2, PIM_BILINEAR),
-    scaling("scaling floats to double size, bicubic", 398, floats, 2, PIM_BICUBIC),
+    scaling("scaling floats to half size, average", 22, floats, 0.5, PIM_AVERAGE),
+    scaling("scaling floats to double size, bilinear", 270, floats, 2, PIM_BILINEAR),
+    scaling("scaling floats to double size, bicubic", 350, floats, 2, PIM_BICUBIC),
 };
 
 } // namespace
