@@ -43,7 +43,7 @@ struct BlobModule {
 };
 
 std::atomic<bool> loaded{false}; // it stays so until the process ends
-BlobModule functions;
+BlobModule blob;
 Lasting<std::string> wanted("libpelxblob.so.0");
 
 // Taken to load the module, and until that is done by fork(), too: its child would find a module that is half loaded.
@@ -103,7 +103,6 @@ struct Named {
 void filterByBlobs(const HostBuffer &destination, const HostBuffer &source, std::int32_t area, std::int32_t word,
                    bool opening)
 {
-    const BlobModule &blob = functions;
     const CallScope scope(currentThread(), "PimMorphic"); // gives back what the module finds for this band
     const Named from(source), to(destination);
     const CoreIdentifier graphics = CoreGraphicsAlloc(CORE_HOST_SYSTEM, 0);
@@ -142,7 +141,7 @@ bool LoadBlobModule(const char *fileName)
     const std::string directory = ownDirectory();
     void *const library =
         directory.empty() ? nullptr : dlopen((directory + "/" + wanted.value).c_str(), RTLD_NOW | RTLD_LOCAL);
-    loaded = library != nullptr && functions.find(library);
+    loaded = library != nullptr && blob.find(library);
     return loaded;
 }
 
