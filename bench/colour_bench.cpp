@@ -29,8 +29,8 @@ bool conversion(const char *name, std::int32_t bands, std::uint32_t type, std::u
 }
 
 const bool registered[] = {
-    conversion("colour matrix, 3 bands", 3, CORE_UNSIGNED_8, matrix(), 24),
-    conversion("colour to grey", 1, CORE_UNSIGNED_8, PIM_RGB_TO_LUMINANCE, 10),
+    conversion("colour matrix, 3 bands", 3, CORE_UNSIGNED_8, matrix(), 19),
+    conversion("colour to grey", 1, CORE_UNSIGNED_8, PIM_RGB_TO_LUMINANCE, 8),
     conversion("colour matrix, 3 bands of 16 bits", 3, CORE_UNSIGNED_16, matrix(), 53),
     conversion("colour to hue, saturation, lightness", 3, CORE_UNSIGNED_8, PIM_RGB_TO_HSL, 100),
     conversion("hue, saturation, lightness to colour", 3, CORE_UNSIGNED_8, PIM_HSL_TO_RGB, 113),

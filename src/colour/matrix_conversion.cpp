@@ -23,15 +23,16 @@ Number limitAs(double limit)
 
 // 16-bit lanes: the pixels are shifted up, so that the upper half of a product is the term that is needed. That is one
 // instruction, and so is the division by a power of two in the end.
-auto formulaIn16Bits(const Weights::Row &row, int shift, const ValueRange &range)
+auto formulaIn16Bits(const Weights::Row &row, const Weights &weights, const ValueRange &range)
 {
     constexpr auto upperHalf = [](std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a * b >> 16); };
     const auto weight = [&](std::size_t band) { return static_cast<std::int16_t>(row.k[band] >> Weights::PixelShift); };
-    return [=, k0 = weight(0), k1 = weight(1), k2 = weight(2), offset = static_cast<std::int16_t>(row.offset),
-            unit = static_cast<std::int16_t>(1 << (16 - shift)), lowest = limitAs<std::int16_t>(range.lowest),
+    return [=, factor = weights.pixelFactor, k0 = weight(0), k1 = weight(1), k2 = weight(2),
+            offset = static_cast<std::int16_t>(row.offset), unit = static_cast<std::int16_t>(1 << (16 - weights.shift)),
+            lowest = limitAs<std::int16_t>(range.lowest),
             highest = limitAs<std::int16_t>(range.highest)](std::int16_t a, std::int16_t b, std::int16_t c) {
         const auto term = [=](std::int16_t pixel, std::int16_t k) {
-            return upperHalf(static_cast<std::int16_t>(pixel << Weights::PixelShift), k);
+            return upperHalf(static_cast<std::int16_t>(pixel * factor), k);
         };
         const auto sum = static_cast<std::int16_t>(term(a, k0) + term(b, k1) + term(c, k2) + offset);
         return std::max(std::min(upperHalf(sum, unit), highest), lowest);
@@ -43,7 +44,8 @@ template <class Lane, class Pixel>
 auto formulaInIntegers(const Weights::Row &row, int shift, const ValueRange &range)
 {
     using Bits = std::make_unsigned_t<Lane>;
-    using Fraction = std::conditional_t<sizeof(Lane) == 8, Lane, Pixel>; // its products fit, with the pixel's sign
+    // Its products fit, with the pixel's sign.
+    using Fraction = std::conditional_t<sizeof(Lane) == 8 || std::is_signed_v<Pixel>, Lane, std::uint32_t>;
     struct Factor {
         Bits whole;
         Fraction fraction;
@@ -101,34 +103,36 @@ void DispatchConvert(const HostBuffer &destination, const HostBuffer &source, co
         convertRuns<Pixel, Result>(
             destination, source, storing, 0, weights.count,
             [&](const ThreeBands<Pixel> &pixels, ThreeRuns<Result> &results, std::int32_t length) {
-                for (std::size_t row = 0; row < static_cast<std::size_t>(weights.count); ++row) {
-                    const auto formula = formulaOf(weights.rows[row]);
-                    const Pixel *const a = pixels[0], *const b = pixels[1], *const c = pixels[2];
-                    Result *const result = results[row].numbers.data();
-                    for (std::int32_t x = 0; x < length; ++x)
-                        result[x] = formula(a[x], b[x], c[x]);
-                }
+                const Pixel *const reds = pixels[0], *const greens = pixels[1], *const blues = pixels[2];
+                const auto compute = [&](auto... formula) {
+                    for (std::int32_t x = 0; x < length; ++x) {
+                        // Read once: for all that the compiler knows, a result may change them.
+                        const Pixel red = reds[x], green = greens[x], blue = blues[x];
+                        Run<Result> *result = results.data();
+                        ((result++->numbers[x] = formula(red, green, blue)), ...);
+                    }
+                };
+                const auto first = formulaOf(weights.rows[0]);
+                if (weights.count == 1)
+                    compute(first);
+                else
+                    compute(first, formulaOf(weights.rows[1]), formulaOf(weights.rows[2]));
             });
     };
-    // Results of integers come as signed ones with the same bits. Unsigned 16-bit pixels are read where they are, and
-    // count as wider numbers.
+    // Results of integers come as signed ones with the same bits.
     const auto convertIntegers = [&](auto formulaOf) {
-        const auto as = [&]<class Pixel, class Number> {
-            convert.template operator()<Pixel, std::int32_t>(
-                Conversion::Wrap, [&](const Weights::Row &row) { return formulaOf.template operator()<Number>(row); });
-        };
-        if (source.type == PixelType::U16)
-            as.template operator()<std::uint16_t, std::uint32_t>();
-        else if (isSigned(source.type))
-            as.template operator()<std::int32_t, std::int32_t>();
-        else
-            as.template operator()<std::uint32_t, std::uint32_t>();
+        visitPixelType(source.type, [&]<class Pixel> {
+            if constexpr (std::is_integral_v<Pixel>)
+                convert.template operator()<Pixel, std::int32_t>(Conversion::Wrap, [&](const Weights::Row &row) {
+                    return formulaOf.template operator()<Pixel>(row);
+                });
+        });
     };
 
     switch (weights.lanes) {
     case Weights::Lanes::Bits16:
-        convert.template operator()<std::int16_t, std::int16_t>(
-            Conversion::Wrap, [&](const Weights::Row &row) { return formulaIn16Bits(row, weights.shift, range); });
+        convert.template operator()<std::uint8_t, std::int16_t>(
+            Conversion::Wrap, [&](const Weights::Row &row) { return formulaIn16Bits(row, weights, range); });
         break;
     case Weights::Lanes::Bits32:
         convertIntegers([&]<class Pixel>(const Weights::Row &row) {

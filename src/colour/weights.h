@@ -35,7 +35,8 @@ struct Weights {
     Lanes lanes = Lanes::Double;
     Tier tier = Tier::Portable;
     int shift = 0;
-    std::int32_t count = 0; // of rows: as many bands are written
+    std::int16_t pixelFactor = 1 << PixelShift; // a variable, or g++ multiplies the pixels in 32-bit lanes
+    std::int32_t count = 0;                     // of rows: as many bands are written
     std::array<Row, 3> rows{};
 };
 
