@@ -15,6 +15,9 @@ constexpr TwoImagesSaturating subImages{0x800803, Numbers, Conversion::Wrap, Dis
 constexpr TwoImagesSaturating mulImages{0x800807, Numbers, Conversion::Wrap, DispatchMulImages, {1, 2, 0, 3}};
 constexpr TwoImagesSaturating absDiffImages{0x800804, Numbers, Conversion::Wrap, DispatchAbsDiffImages, {1, 2, 0, 3}};
 constexpr ImageAndConstSaturating subConst{0x800805, Numbers, Conversion::Wrap, subtractConstant, {1, 2, 0, 3}};
+// The same as the public call, which has no place for the saturation.
+constexpr ImageAndConstSaturating subConstPublicly{
+    0x800822, Numbers, Conversion::Wrap, subtractConstant, {1, 2, 0, always(0x8001)}};
 constexpr ConstAndImageSaturating constMinusImage{
     0x800806, Numbers, Conversion::Wrap, DispatchConstMinusImage, {1, 2, 0, 3}};
 constexpr ConstAndImage divConstByImage{0x80080C, Numbers, Conversion::Wrap, DispatchDivConstByImage, {1, 2, 0}};
@@ -94,22 +97,7 @@ void SubConstOverPieces(BufferObject &destination, BufferObject &source, double 
     constant = reducedConstant(destination, source, constant);
     if (saturation == Saturation::Off && oneBit(destination) && oneBit(source))
         return XorConst(PackedBits, destination, source, constant);
-    if (!destination.system().publicCallFlag)
-        return subConst(destination, source, constant, saturation);
-    // Such a system takes the public call, which has no place for the saturation word.
-    constexpr std::uint32_t publicCode = 0x800822;
-    constexpr std::int32_t imageMinusConstant = 0x8001;
-    BufferObject *const buffers[] = {&destination, &source};
-    for (PieceIterator pieces(Numbers, buffers); pieces.next(); pieces.store(storingBy(saturation))) {
-        CallObject call;
-        call.functionCode = publicCode;
-        call.context = &currentThread();
-        call.add(Argument::of(&pieces[1]));
-        call.add(Argument::of(constant));
-        call.add(Argument::of(&pieces[0]));
-        call.add(Argument::of(imageMinusConstant));
-        destination.system().receive(call);
-    }
+    (destination.system().publicCallFlag ? subConstPublicly : subConst)(destination, source, constant, saturation);
 }
 
 void ConstMinusImageOverPieces(BufferObject &destination, double constant, BufferObject &source, Saturation saturation)
@@ -124,12 +112,12 @@ void DivConstByImageOverPieces(BufferObject &destination, double constant, Buffe
 
 bool serveArithmeticRecord(const CallObject &record)
 {
-    return serveOneOf(record, addImages, subImages, mulImages, constMinusImage, subConst, absDiffImages,
-                      AbsImageOverPieces, DivImagesOverPieces, DivImagesShiftedOverPieces, divConstByImage,
-                      DivConstByImageShiftedOverPieces, DivImageByConstShiftedOverPieces, MinImagesOverPieces,
-                      MaxImagesOverPieces, MinConstOverPieces, MaxConstOverPieces, AndImages, OrImages, XorImages,
-                      NandImages, NorImages, XnorImages, OrConst, XorConst, NandConst, NorConst, XnorConst,
-                      WeightedSumImages, ScaleOffsetImage, BlendImagesPow2, DiffTimesImage);
+    return serveOneOf(record, addImages, subImages, mulImages, constMinusImage, subConst, subConstPublicly,
+                      absDiffImages, AbsImageOverPieces, DivImagesOverPieces, DivImagesShiftedOverPieces,
+                      divConstByImage, DivConstByImageShiftedOverPieces, DivImageByConstShiftedOverPieces,
+                      MinImagesOverPieces, MaxImagesOverPieces, MinConstOverPieces, MaxConstOverPieces, AndImages,
+                      OrImages, XorImages, NandImages, NorImages, XnorImages, OrConst, XorConst, NandConst, NorConst,
+                      XnorConst, WeightedSumImages, ScaleOffsetImage, BlendImagesPow2, DiffTimesImage);
 }
 
 } // namespace pelx::pim

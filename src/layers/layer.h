@@ -75,7 +75,9 @@ struct PieceLayer {
     // What the receiving system does with such a record.
     void serve(const CallObject &message) const
     {
-        std::array<const Argument *, sizeof...(Operands)> parameters{};
+        const Argument zero{}; // stands for an operand that the record leaves out
+        std::array<const Argument *, sizeof...(Operands)> parameters;
+        parameters.fill(&zero);
         for (std::size_t position = 0; position < record.size(); ++position)
             if (record[position].holds == Place::Holds::Operand)
                 parameters[record[position].number] = &message.arguments[position];

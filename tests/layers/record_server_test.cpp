@@ -239,7 +239,7 @@ constexpr struct {
 TEST(Records, HoldWhatIsTold)
 {
     std::string sent;
-    const pelx::SystemObject &system = pelx::addSystem(1001, [&](const CallObject &record) {
+    pelx::SystemObject &system = pelx::addSystem(1001, [&](const CallObject &record) {
         sent = textOf(record);
         pelx::pim::ServeKernelRecord(record);
     });
@@ -253,6 +253,10 @@ TEST(Records, HoldWhatIsTold)
         EXPECT_EQ(sent, record);
         EXPECT_EQ(there.contents(), here.contents()) << record;
     }
+    system.publicCallFlag = true;
+    const Buffers there(system.identifier);
+    PimArith(there['a'], 4, there['d'], PIM_SUB_CONST | PIM_SATURATE);
+    EXPECT_EQ(sent, "800822 a 4.0 d 8001");
 }
 
 TEST(Records, OfUnknownOperationsChangeNothing)
