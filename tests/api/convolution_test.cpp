@@ -176,7 +176,7 @@ TEST(Convolution, DividesEveryPixelExactly)
     std::vector<Value> pixels(65536);
     std::iota(pixels.begin(), pixels.end(), Value{0});
     const Image source(CORE_UNSIGNED_16, 256, 256, pixels), result(CORE_SIGNED_32, 256, 256);
-    for (const std::int32_t coefficient : {-64, 64, 255, -32767}) // the sums take 22, 24 and 31 bits
+    for (const std::int32_t coefficient : {-64, 64, 127, 255, -32767}) // the sums take 22, 23, 24 and 31 bits
         for (const std::int32_t factor : {2, 3, 61, 4099}) {
             const Image kernel(CORE_SIGNED_16, 1, 1, {Value(coefficient)}, CORE_KERNEL);
             CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, factor);
@@ -275,7 +275,7 @@ TEST(Convolution, OfSeparableKernelsIsExactForAllTypes)
 {
     const std::vector<Value> single{1}, ones(9, 1), many(31, 1), threes(6, -3), right{0, 0, 1, 1, 1, 1},
         binomial{1, 10, 45, 120, 210, 252, 210, 120, 45, 10, 1}, gaps{0, 1, 1, 0, 1, 1},
-        large{0, 30000, 65535, 30000, 1}, hundreds(20, 128), pair{1, 1}, first{5, 1, 1, 1, 1, 1};
+        large{0, 30000, 65535, 30000, 1}, hundreds(20, 129), pair{1, 1}, first{5, 1, 1, 1, 1, 1};
     const std::vector<Value> factors[][2] = {
         {ones, ones},     {threes, right},  {binomial, binomial}, {binomial, many},  {binomial, gaps},
         {threes, single}, {single, many},   {gaps, ones},         {right, binomial}, {large, binomial},
