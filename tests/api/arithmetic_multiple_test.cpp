@@ -1,8 +1,7 @@
 // PimArithMultiple: its four formulas on all combinations of pixel types, how they round, and their errors.
 #include "support/error.h"
 #include "support/operation_check.h"
-
-#include "core/system.h"
+#include "support/tiers.h"
 
 #include <pelxim/pelxim.h>
 
@@ -171,14 +170,13 @@ TEST(SeveralOperandsOfSignedImages, AreRoundedAsTheProcessorTierDoes)
         {12, true, true, PIM_SATURATE, -1},  // in place it needs rows of whole groups
         {16, true, true, PIM_SATURATE, -2},
     };
-    const pelx::Capabilities usual = pelx::hostSystem().capabilities;
     for (const auto &c : cases)
         for (const std::uint32_t word : {PIM_SCALE_OFFSET, PIM_DIFFERENCE_TIMES, PIM_WEIGHTED_SUM}) {
             const test::Image a(CORE_SIGNED_8, c.width, 1), zeros(CORE_SIGNED_8, c.width, 1),
                 ones(CORE_SIGNED_8, c.width, 1), result(CORE_SIGNED_8, c.width, 1);
             CoreBufClear(a, -3);
             CoreBufClear(ones, 1);
-            pelx::hostSystem().capabilities = {c.mmx, false, false, false};
+            const test::Offering only(c.mmx ? test::Mmx : test::Portable);
             const CoreIdentifier to = c.inPlace ? a : result;
             if (word == PIM_SCALE_OFFSET)
                 PimArithMultiple(a, 1, 0, 2, 0, to, word | c.word, PIM_DEFAULT);
@@ -186,7 +184,6 @@ TEST(SeveralOperandsOfSignedImages, AreRoundedAsTheProcessorTierDoes)
                 PimArithMultiple(a, zeros, ones, 2, 0, to, word | c.word, PIM_DEFAULT);
             else
                 PimArithMultiple(a, 1, zeros, 1, 2, to, word | c.word, PIM_DEFAULT);
-            pelx::hostSystem().capabilities = usual;
             EXPECT_EQ((c.inPlace ? a : result).pixels(), Pixels(static_cast<std::size_t>(c.width), c.expected))
                 << "word " << word << ", width " << c.width;
         }

@@ -4,6 +4,7 @@
 #include "layers/record_server.h"
 #include "support/error.h"
 #include "support/image.h"
+#include "support/tiers.h"
 
 #include <pelxim/pelxim.h>
 
@@ -29,22 +30,7 @@ struct Matrix {
     std::uint32_t word() const { return PIM_MATRIX | entries; }
 };
 
-// Lets the host offer only the portable tier while it lives.
-struct PortableTier {
-    const pelx::Capabilities usual = pelx::hostSystem().capabilities;
-    PortableTier() { pelx::hostSystem().capabilities = {false, false, false, false}; }
-    ~PortableTier() { pelx::hostSystem().capabilities = usual; }
-};
-
 void expectNoError() { EXPECT_EQ(test::errorText(), ""); }
-
-Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, std::mt19937 &random)
-{
-    Picture picture{width, height, Pixels(static_cast<std::size_t>(width * height))};
-    for (Value &pixel : picture.pixels)
-        pixel = test::randomPixel(type, random);
-    return picture;
-}
 
 // Applies a matrix to views inside larger images, in place where the types are the same, and compares every pixel with
 // the exact sum.
@@ -55,8 +41,8 @@ void checkMatrix(std::uint32_t to, std::uint32_t from, std::int32_t bands, std::
     const Pixels m = {0.5, 0.25, -0.375, 3, 1, 0, 0, 0, -0.7f, 0.9f, 0.3f, -20.5};
     const Matrix matrix(4, m);
     const Image source(Bands{3}, from, width + 5, height + 1), other(Bands{bands}, to, width + 5, height + 1);
-    source.put(randomPicture(from, source.width, 3 * source.height, random));
-    other.put(randomPicture(to, other.width, bands * other.height, random));
+    source.putNoise(random);
+    other.putNoise(random);
     const Image &destination = inPlace ? source : other;
     const Picture before = source.get();
     Picture expected = destination.get();
@@ -91,7 +77,7 @@ void checkMatrix(std::uint32_t to, std::uint32_t from, std::int32_t bands, std::
 TEST(ColourMatrix, MixesBandsOfAllTypes)
 {
     for (const bool portable : {false, true}) {
-        const auto tier = portable ? std::make_unique<PortableTier>() : nullptr;
+        const test::Offering only(portable ? test::Portable : test::Extended);
         for (const std::uint32_t to : test::AllTypes)
             for (const std::uint32_t from : test::AllTypes)
                 for (const std::int32_t width : {1, 4, 5, 33})
@@ -155,7 +141,7 @@ TEST(ColourMatrix, RoundsAsItsArithmeticDoes)
         const Image source(from, 5, 1, Pixels(5, pixel)), destination(to, 5, 1);
         PimConvert(source, destination, matrix.word());
         EXPECT_EQ(destination.pixels(), Pixels(5, usual)) << testing::PrintToString(row);
-        const PortableTier tier;
+        const test::Offering only(test::Portable);
         PimConvert(source, destination, matrix.word());
         EXPECT_EQ(destination.pixels(), Pixels(5, portable)) << testing::PrintToString(row) << ", portable";
     }

@@ -1,6 +1,7 @@
 // PimConvolve and PimTranslate: every pixel against a plain sum over the neighbourhood.
 #include "support/error.h"
 #include "support/neighbourhood_check.h"
+#include "support/tiers.h"
 
 #include "core/system.h"
 #include "core/test_controls.h"
@@ -26,12 +27,6 @@ using test::Value;
 
 bool isWide(std::uint32_t type) { return (type & 0xFF) == 32; }
 Value single(Value value) { return static_cast<float>(value); }
-
-// Without SIMD tiers, results wrap around whenever the kernel doesn't saturate.
-struct PortableOnly {
-    PortableOnly() { pelx::hostSystem().capabilities = {false, false, false, false}; }
-    ~PortableOnly() { pelx::hostSystem().capabilities = {}; }
-};
 
 struct Kernel {
     std::uint32_t type;
@@ -103,18 +98,9 @@ std::vector<Value> randomWeights(std::int32_t count, std::int32_t lowest, std::i
     return weights;
 }
 
-Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height)
-{
-    std::mt19937 random(7);
-    Picture picture{width, height, std::vector<Value>(static_cast<std::size_t>(width * height))};
-    for (Value &pixel : picture.pixels)
-        pixel = test::randomPixel(type, random);
-    return picture;
-}
-
 TEST(Convolution, IsExactForEverySizeAndCentre)
 {
-    const PortableOnly portable;
+    const test::Offering only(test::Portable); // others clamp results even where the kernel doesn't saturate
     std::mt19937 random(2);
     for (std::int32_t size = 1; size <= 40; size += size < 8 ? 1 : 4)
         for (const std::int32_t other : {size, size / 2 + 1}) {
@@ -132,7 +118,7 @@ TEST(Convolution, IsExactForEverySizeAndCentre)
 
 TEST(Convolution, IsExactForAllTypes)
 {
-    const PortableOnly portable;
+    const test::Offering only(test::Portable);
     std::mt19937 random(3);
     for (const std::uint32_t source : test::AllTypes)
         for (const std::uint32_t destination : test::AllTypes)
@@ -153,7 +139,7 @@ TEST(Convolution, IsExactForAllTypes)
 
 TEST(Convolution, DividesAndTakesMagnitudes)
 {
-    const PortableOnly portable;
+    const test::Offering only(test::Portable);
     std::mt19937 random(4);
     for (const std::int32_t factor :
          {0,    1,    2,     3,     5,     6,       7,          8,  9,  25, 49, 100,
@@ -191,7 +177,7 @@ TEST(Convolution, DividesEveryPixelExactly)
 // Sums at and beyond the limits of 16 and 32 bits, and the magnitude of the most negative ones.
 TEST(Convolution, HoldsLargeSums)
 {
-    const PortableOnly portable;
+    const test::Offering only(test::Portable);
     const struct {
         std::uint32_t source, kernel;
         std::vector<Value> weights;
@@ -306,7 +292,9 @@ TEST(Convolution, OfWideImagesHasNoSeams)
                  {CORE_FLOAT_32, 7, 7, 2, 64},
                  {CORE_UNSIGNED_8, 1101, 3, 1, 4096}};
     for (const auto &[type, sizeX, sizeY, first, factor] : cases) {
-        const Picture before = randomPicture(CORE_UNSIGNED_8, width, height);
+        const Image noise(CORE_UNSIGNED_8, width, height);
+        noise.putNoise(7);
+        const Picture before = noise.get();
         std::vector<Value> weights(static_cast<std::size_t>(sizeX * sizeY), 1);
         std::fill_n(weights.begin(), sizeX, first);
         const Image image(type, width, height), kernel(CORE_UNSIGNED_8, sizeX, sizeY, weights, CORE_KERNEL);
@@ -542,8 +530,8 @@ TEST(Translation, MovesBySixteenthsOfAPixel)
                     for (const bool inPlace : {false, true}) {
                         // The source is a view: by default what lies around it moves in.
                         const Image parent(type, 20, 15), other(type, 17, 12);
-                        parent.put(randomPicture(type, 20, 15));
-                        other.put(randomPicture(type, 17, 12));
+                        parent.putNoise(7);
+                        other.putNoise(7);
                         const Image source(parent, 4, 3, 12, 9);
                         const Image &destination = inPlace ? source : other;
                         const Picture around = parent.get(), view = source.get();
@@ -682,7 +670,7 @@ TEST(Convolution, SaysWhatIsWrongAndLeavesTheDestination)
 TEST(Convolution, ThatFindsNoMemoryLeavesTheDestination)
 {
     const Image source(CORE_FLOAT_32, 200, 100), result(CORE_FLOAT_32, 200, 100);
-    source.put(randomPicture(source.type, 200, 100));
+    source.putNoise(7);
     const Image kernel(CORE_UNSIGNED_8, 7, 7, std::vector<Value>(49, 1), CORE_KERNEL); // in doubles
     for (int first = 0; first < 2; ++first) {
         pelx::test::failAllocations(first, 1);
@@ -724,7 +712,7 @@ TEST(Convolution, RunsOnAnotherSystem)
     });
     const Image source(CORE_UNSIGNED_8, 30, 20), here(CORE_SIGNED_16, 30, 20);
     const Image there(test::OnSystem{system.identifier}, CORE_SIGNED_16, 30, 20);
-    source.put(randomPicture(source.type, 30, 20));
+    source.putNoise(7);
     std::mt19937 random(8);
     const Image kernel(CORE_SIGNED_8, 4, 5, randomWeights(20, -9, 9, random), CORE_KERNEL);
     CoreBufControlNeighborhood(kernel, CORE_KERNEL_FACTOR, 3);

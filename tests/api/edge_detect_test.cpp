@@ -1,6 +1,7 @@
 // PimEdgeDetect: magnitudes and angles against plain formulas, and what becomes of weak edges on each processor tier.
 #include "support/error.h"
 #include "support/neighbourhood_check.h"
+#include "support/tiers.h"
 
 #include "core/system.h"
 #include "core/test_controls.h"
@@ -16,27 +17,19 @@
 
 namespace {
 
+using test::Extended;
 using test::Image;
+using test::Mmx;
 using test::Neighbours;
+using test::Offering;
 using test::Picture;
+using test::Portable;
+using test::Tiers;
 using test::Value;
 
 constexpr std::uint32_t BothExact = PIM_EXACT_ANGLE | PIM_EXACT_MAGNITUDE;
 constexpr std::uint32_t Ways[] = {PIM_DEFAULT, BothExact, PIM_FAST_ANGLE | PIM_EXACT_MAGNITUDE,
                                   PIM_EXACT_ANGLE | PIM_FAST_MAGNITUDE};
-
-struct Tiers {
-    const char *name;
-    pelx::Capabilities offered;
-};
-constexpr Tiers Extended{"extended", {}}, Mmx{"MMX", {true, false, false, false}},
-    Portable{"portable", {false, false, false, false}};
-
-// Offers only those tiers as long as it lives.
-struct Offering {
-    explicit Offering(const Tiers &tiers) { pelx::hostSystem().capabilities = tiers.offered; }
-    ~Offering() { pelx::hostSystem().capabilities = {}; }
-};
 
 int depthOf(std::uint32_t type) { return static_cast<int>(type & 0xFF); }
 bool isNarrow(std::uint32_t type) { return depthOf(type) == 8 || depthOf(type) == 16; }

@@ -5,6 +5,7 @@
 #include "support/error.h"
 #include "support/operation_check.h"
 #include "support/result.h"
+#include "support/tiers.h"
 
 #include <pelxim/pelxim.h>
 
@@ -229,9 +230,8 @@ void check(Deinterlacing wanted, std::uint32_t sourceType, std::uint32_t destina
 TEST(Deinterlace, RebuildsFramesOfAllTypes)
 {
     constexpr std::uint32_t types[] = {CORE_UNSIGNED_8, CORE_SIGNED_8, CORE_UNSIGNED_16, CORE_SIGNED_16};
-    pelx::Capabilities &offered = pelx::hostSystem().capabilities;
     for (const bool faster : {false, true}) {
-        offered.mmxExt = faster;
+        const test::Offering only(faster ? test::Extended : test::Mmx);
         for (const std::uint32_t source : types)
             for (const std::uint32_t destination : types)
                 for (const std::int32_t width : {8, 19})

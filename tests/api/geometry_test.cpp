@@ -1,5 +1,6 @@
 // PimRotate and PimWarp: where each pixel comes from, how it is interpolated, and what is refused.
 #include "support/error.h"
+#include "support/tiers.h"
 #include "support/warp_check.h"
 
 #include "core/system.h"
@@ -242,12 +243,9 @@ void checkMatrix(const std::string &name, test::Size source, test::Size destinat
 
 TEST(WarpByMatrix, FollowsAnyMatrix)
 {
-    for (const bool portable : {false, true}) {
-        // Positions go in steps, which each tier corrects in its own way.
-        if (portable)
-            pelx::hostSystem().capabilities = {false, false, false, false};
+    for (const test::Tiers &tiers : {test::Extended, test::Portable}) {
+        const test::Offering only(tiers); // positions go in steps, which each tier corrects in its own way
         checkMatrix("a shear into a wide image", {50, 20}, {400, 7}, {0.123f, 0.31f, 1.7f, 0.01f, 1.1f, 3.3f});
-        pelx::hostSystem().capabilities = {};
     }
     checkMatrix("a reduction", {200, 90}, {30, 30}, {9.1f, 0.2f, -20, 0.1f, -7.3f, 85});
     checkMatrix("a strong enlargement", {20, 20}, {12, 12}, {0.0001f, 0, 3.2f, 0.0001f, -0.0001f, 4.3f});

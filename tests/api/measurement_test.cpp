@@ -1,9 +1,9 @@
 // Measurements of images, against plain scans over their pixels.
-#include "core/system.h"
 #include "core/test_controls.h"
 #include "support/error.h"
 #include "support/image.h"
 #include "support/result.h"
+#include "support/tiers.h"
 
 #include <gtest/gtest.h>
 
@@ -253,13 +253,11 @@ TEST(Projections, OfFloatsAddUpInTheOrderOfTheTier)
 {
     const Image image(CORE_FLOAT_32, 8, 1, {1, 1e8, 1, -1e8, 1, 0, 1, 0});
     const Result result(PIM_PROJECTION_RESULT_FLOAT, 8);
-    pelx::Capabilities &offered = pelx::hostSystem().capabilities;
     PimProject(image, result, PIM_ROWS);
     EXPECT_EQ(result.read<float>(1)[0], 4);
-    offered.sse = false;
+    const test::Offering only(test::Mmx);
     PimProject(image, result, PIM_ROWS);
     EXPECT_EQ(result.read<float>(1)[0], 2);
-    offered.sse = true;
 }
 
 // --- Differences ---

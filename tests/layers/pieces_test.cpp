@@ -19,15 +19,6 @@ namespace {
 using test::Image;
 using test::Picture;
 
-Picture randomPicture(std::uint32_t type, std::int32_t width, std::int32_t height, unsigned seed)
-{
-    std::mt19937 random(seed);
-    Picture picture{width, height, std::vector<test::Value>(static_cast<std::size_t>(width * height))};
-    for (test::Value &pixel : picture.pixels)
-        pixel = test::randomPixel(type, random);
-    return picture;
-}
-
 Picture sumOf(const Picture &a, const Picture &b, std::uint32_t type)
 {
     Picture result = a;
@@ -43,8 +34,8 @@ TEST(Pieces, OfOverlappingViewsAreReadBeforeTheyAreWritten)
         for (const int dx : {-2, 0, 3})
             for (const int dy : {-1, 0, 2}) {
                 const Image image(type, 80, 30), other(type, 70, 20);
-                image.put(randomPicture(type, 80, 30, 1));
-                other.put(randomPicture(type, 70, 20, 2));
+                image.putNoise(1);
+                other.putNoise(2);
                 const Image source(image, 4, 4, 70, 20), destination(image, 4 + dx, 4 + dy, 70, 20);
                 const Picture before = source.get(), second = other.get();
                 PimArith(source, other, destination, PIM_XOR);
@@ -61,7 +52,7 @@ TEST(Pieces, OfAViewAreReadBeforeItsNeighbourIsWritten)
     // Smoothing reads the pixels around a view; there must be some on all sides, or others are made in a copy.
     const Image image(CORE_UNSIGNED_8, 22, 11), left(image, 1, 1, 10, 9), right(image, 11, 1, 10, 9);
     const Image expected(CORE_UNSIGNED_8, 10, 9);
-    image.put(randomPicture(image.type, 22, 11, 1));
+    image.putNoise(1);
     PimConvolve(left, expected, PIM_SMOOTH);
     PimConvolve(left, right, PIM_SMOOTH);
     EXPECT_EQ(right.pixels(), expected.pixels());
@@ -70,8 +61,8 @@ TEST(Pieces, OfAViewAreReadBeforeItsNeighbourIsWritten)
 TEST(Pieces, InStripsGiveTheSameResult)
 {
     const Image a(CORE_UNSIGNED_8, 50, 23), b(CORE_SIGNED_16, 50, 23), result(CORE_SIGNED_32, 50, 23);
-    a.put(randomPicture(a.type, 50, 23, 1));
-    b.put(randomPicture(b.type, 50, 23, 2));
+    a.putNoise(1);
+    b.putNoise(2);
     pelx::test::cutIntoStrips(5);
     PimArith(a, b, result, PIM_ADD);
     pelx::test::cutIntoStrips(0);
@@ -94,7 +85,7 @@ TEST(Pieces, OfSeveralBandsMeetBandByBand)
 TEST(Pieces, ThatCantBeMadeLeaveTheDestination)
 {
     const Image a(CORE_FLOAT_32, 50, 40), b(CORE_UNSIGNED_8, 50, 40);
-    b.put(randomPicture(b.type, 50, 40, 1));
+    b.putNoise(1);
     const Picture before = b.get();
     for (int first = 0; first < 2; ++first) {
         pelx::test::failAllocations(first, 1);
@@ -119,8 +110,8 @@ TEST(AnotherSystem, RunsOperationsOnImagesOfBoth)
 {
     const SecondSystem second;
     const Image here(CORE_UNSIGNED_8, 30, 10), there(second.place, CORE_UNSIGNED_8, 30, 10);
-    here.put(randomPicture(here.type, 30, 10, 1));
-    there.put(randomPicture(there.type, 30, 10, 2));
+    here.putNoise(1);
+    there.putNoise(2);
     const Image resultThere(second.place, CORE_SIGNED_16, 30, 10), resultHere(CORE_SIGNED_16, 30, 10);
 
     SecondSystem::received = 0;
@@ -171,9 +162,9 @@ TEST(AnotherSystem, MeasuresImagesOfBoth)
     const Image here(CORE_UNSIGNED_8, 30, 10), there(second.place, CORE_SIGNED_16, 30, 10);
     const Image mask(CORE_ONE_BIT, 30, 10), positions(CORE_UNSIGNED_16, 30, 1);
     const Image positionsThere(second.place, CORE_UNSIGNED_16, 30, 1);
-    here.put(randomPicture(here.type, 30, 10, 1));
-    there.put(randomPicture(there.type, 30, 10, 2));
-    mask.put(randomPicture(mask.type, 30, 10, 3));
+    here.putNoise(1);
+    there.putNoise(2);
+    mask.putNoise(3);
     const struct {
         std::uint32_t kind, what;
         std::function<void(CoreIdentifier)> measure;
@@ -226,8 +217,8 @@ TEST(Threads, WorkSideBySideOnImagesOfTheirOwn)
         threads.emplace_back([&wrong, seed] {
             for (int round = 0; round < 50; ++round) {
                 const Image a(CORE_UNSIGNED_8, 20, 20), b(CORE_SIGNED_16, 20, 20), result(CORE_FLOAT_32, 20, 20);
-                a.put(randomPicture(a.type, 20, 20, seed));
-                b.put(randomPicture(b.type, 20, 20, seed + 9));
+                a.putNoise(seed);
+                b.putNoise(seed + 9);
                 PimArith(a, b, result, PIM_ADD);
                 wrong += CoreGetError(nullptr) != 0 || result.pixels() != sumOf(a.get(), b.get(), result.type).pixels;
                 PimArith(0, b, result, PIM_ADD); // an error of this thread alone

@@ -144,6 +144,12 @@ void Image::putNoise(std::mt19937 &random) const
     put(picture);
 }
 
+void Image::putNoise(unsigned seed) const
+{
+    std::mt19937 random(seed);
+    putNoise(random);
+}
+
 Picture Image::get() const
 {
     return visitType(type, [&](auto pixel) {

@@ -65,6 +65,7 @@ public:
 
     void put(const Picture &picture) const;
     void putNoise(std::mt19937 &random) const; // random pixels
+    void putNoise(unsigned seed) const;
     Picture get() const;
     std::vector<Value> pixels() const { return get().pixels; }
 

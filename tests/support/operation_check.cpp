@@ -1,7 +1,6 @@
 #include "support/operation_check.h"
 #include "support/error.h"
-
-#include "core/system.h"
+#include "support/tiers.h"
 
 #include <gtest/gtest.h>
 
@@ -66,17 +65,9 @@ void check(const Operation &operation)
     for (const std::uint32_t type : operation.sourceTypes)
         types += std::string(" ") + nameOf(type);
 
-    struct Tiers {
-        const char *name;
-        pelx::Capabilities offered;
-    };
-    constexpr Tiers allTiers[] = {
-        {"extended", {}}, {"MMX", {true, false, false, false}}, {"portable", {false, false, false, false}}};
-
     std::mt19937 random(1);
-    const pelx::Capabilities usual = pelx::hostSystem().capabilities;
-    for (const Tiers &tiers : allTiers) {
-        pelx::hostSystem().capabilities = tiers.offered;
+    for (const Tiers &tiers : {Extended, Mmx, Portable}) {
+        const Offering only(tiers);
         for (const std::int32_t width : {1, 7, 8, 17, 33, 70})
             for (int place = -1; place < static_cast<int>(operation.sourceTypes.size()); ++place) {
                 if (place >= 0 && operation.sourceTypes[static_cast<std::size_t>(place)] != operation.destinationType)
@@ -84,13 +75,10 @@ void check(const Operation &operation)
                 SCOPED_TRACE(operation.name + ", " + types + ", width " + std::to_string(width) + ", " + tiers.name +
                              (place < 0 ? "" : ", in place"));
                 runOnce(operation, width, place, random);
-                if (testing::Test::HasFatalFailure()) {
-                    pelx::hostSystem().capabilities = usual;
+                if (testing::Test::HasFatalFailure())
                     return;
-                }
             }
     }
-    pelx::hostSystem().capabilities = usual;
 }
 
 } // namespace test
