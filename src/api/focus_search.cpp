@@ -45,7 +45,7 @@ std::int32_t measureFocus(BufferObject &image, std::uint32_t mode)
     BufferObject &source = grey ? *grey : image;
     BufferObject seen(hostSystem(), 1, image.sizeX() / factor, image.sizeY() / factor, image.type());
     if (reduce)
-        resizeBuffer(seen, source, 0.25, 0.25, smooth ? Interpolation::Average : Interpolation::Nearest, false);
+        resizeBuffer(seen, source, 0.25, 0.25, smooth ? Resampling::Average : Resampling::Nearest, false);
     else if (smooth)
         FilterOverPieces<SmoothFilter>(seen, source, 0, 0);
     else

@@ -128,7 +128,7 @@ void PimResizeUnpack(CallObject *call)
         scaleX = static_cast<double>(destination.sizeX()) / source.sizeX();
     if (scaleY == PIM_FIT)
         scaleY = static_cast<double>(destination.sizeY()) / source.sizeY();
-    resizeBuffer(destination, source, scaleX, scaleY, static_cast<Interpolation>(mode & Interpolations),
+    resizeBuffer(destination, source, scaleX, scaleY, static_cast<Resampling>(mode & Interpolations),
                  (mode & PIM_CLEAR_OUTSIDE) != 0);
 }
 

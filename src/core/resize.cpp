@@ -237,18 +237,18 @@ void pickPixels(const HostBuffer &to, const HostBuffer &from, const Axis &column
 
 } // namespace
 
-void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX, double scaleY,
-                  Interpolation interpolation, bool clearOutside)
+void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX, double scaleY, Resampling resampling,
+                  bool clearOutside)
 {
-    Axis columns(source.sizeX(), destination.sizeX(), scaleX, interpolation);
-    Axis rows(source.sizeY(), destination.sizeY(), scaleY, interpolation);
+    Axis columns(source.sizeX(), destination.sizeX(), scaleX, resampling);
+    Axis rows(source.sizeY(), destination.sizeY(), scaleY, resampling);
     const ReadableSource from(source, destination, unpackedOf(source.type()), ReadableSource::Reach::WholeImage);
 
     // Floats do for narrow pixels, but in long sums they lose whole numbers.
     const bool narrow = isNarrow(source.type()) && isNarrow(destination.type());
     const bool shortSums = std::min(scaleX, scaleY) >= (depthOf(source.type()) == 8 ? 1.0 / 4096 : 1.0 / 64);
     auto *scale = narrow && shortSums ? mixPixels<float> : mixPixels<double>;
-    if (interpolation == Interpolation::Nearest) {
+    if (resampling == Resampling::Nearest) {
         scale = pickPixels;
     } else if (const double unit = columns.unit();
                narrow && source.type() == PixelType::U8 && unit * rows.unit() >= 1.0 / 256) {

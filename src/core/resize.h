@@ -5,7 +5,7 @@
 
 namespace pelx {
 
-enum class Interpolation : std::int32_t {
+enum class Resampling : std::int32_t {
     Best = 0x4, // for each axis: Average to shrink it, Bicubic to enlarge it
     Bilinear = 0x8,
     Bicubic = 0x10,
@@ -15,7 +15,7 @@ enum class Interpolation : std::int32_t {
 
 // Fills the destination, from its top left corner, with the source at another size. Outside it the destination keeps
 // its pixels or is cleared. Scaling by 1 copies. Values are rounded and clamped to the destination's type.
-void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX, double scaleY,
-                  Interpolation interpolation, bool clearOutside);
+void resizeBuffer(BufferObject &destination, BufferObject &source, double scaleX, double scaleY, Resampling resampling,
+                  bool clearOutside);
 
 } // namespace pelx

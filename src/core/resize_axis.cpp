@@ -17,34 +17,33 @@ double exactly(double position)
 
 } // namespace
 
-Axis::Axis(std::int32_t sourceSize, std::int32_t room, double scale, Interpolation interpolation)
-    : sourceSize_(sourceSize)
+Axis::Axis(std::int32_t sourceSize, std::int32_t room, double scale, Resampling resampling) : sourceSize_(sourceSize)
 {
-    if (interpolation == Interpolation::Best)
-        interpolation = scale < 1 ? Interpolation::Average : Interpolation::Bicubic;
+    if (resampling == Resampling::Best)
+        resampling = scale < 1 ? Resampling::Average : Resampling::Bicubic;
     // The result has the pixels whose centres lie in the scaled source.
     const double scaledSize = std::ceil(exactly(sourceSize * scale) - 0.5);
     const std::int32_t size = std::clamp(toPixel<Conversion::Clamp, std::int32_t>(scaledSize), 1, room);
     for (std::int32_t x = 0; x < size; ++x) {
-        addShares(x, scale, interpolation);
+        addShares(x, scale, resampling);
         endPixel();
     }
 }
 
-void Axis::addShares(std::int32_t x, double scale, Interpolation interpolation)
+void Axis::addShares(std::int32_t x, double scale, Resampling resampling)
 {
     // Where the pixel's centre falls in the source, whose pixel i has its centre at i.
     const double centre = exactly((x + 0.5) / scale) - 0.5, left = std::floor(centre);
-    switch (interpolation) {
-    case Interpolation::Bilinear:
+    switch (resampling) {
+    case Resampling::Bilinear:
         add(left, left + 1 - centre);
         add(left + 1, centre - left);
         break;
-    case Interpolation::Bicubic:
+    case Resampling::Bicubic:
         for (int i = -1; i <= 2; ++i)
             add(left + i, cubicWeight(std::fabs(left + i - centre)));
         break;
-    case Interpolation::Average: {
+    case Resampling::Average: {
         const double from = exactly(x / scale), to = std::min<double>(exactly((x + 1) / scale), sourceSize_);
         for (double pixel = std::floor(from); pixel < to; ++pixel)
             add(pixel, std::min(pixel + 1, to) - std::max(pixel, from));

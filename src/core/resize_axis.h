@@ -20,7 +20,7 @@ struct PixelRun {
 
 class Axis {
 public:
-    Axis(std::int32_t sourceSize, std::int32_t room, double scale, Interpolation interpolation);
+    Axis(std::int32_t sourceSize, std::int32_t room, double scale, Resampling resampling);
 
     std::int32_t size() const { return static_cast<std::int32_t>(divisors_.size()); } // of the result
 
@@ -47,7 +47,7 @@ public:
     bool takesPairs() const;
 
 private:
-    void addShares(std::int32_t x, double scale, Interpolation interpolation);
+    void addShares(std::int32_t x, double scale, Resampling resampling);
     void add(double position, double weight);
     void endPixel();
 
