@@ -25,7 +25,7 @@ constexpr Failure AngleOutOfRange{48, 3, "angles must lie between -360 and 360 d
 constexpr Failure AnglesTooFarApart{47, 8, "the angles are more than 360 degrees apart"};
 constexpr Failure NotFinite{45, 9, "angles, centres and radii must be finite numbers"};
 
-constexpr std::uint32_t UsualMode = 0x8000 | PIM_NEAREST;
+constexpr std::uint32_t UsualMode = 0x8000 | PIM_NEAREST; // 0x8000 is for other systems, and changes nothing
 constexpr double Degree = std::numbers::pi / 180;
 
 // One way to interpolate, and at most one of the words that may be added.

@@ -14,7 +14,7 @@ namespace {
 
 constexpr Failure BadMode{6, 1, "there is no such mode"};
 constexpr Failure NoDistance{45, 9, "a distance is no number"};
-constexpr std::uint32_t UsualMode = 0x8000 | PIM_BILINEAR;
+constexpr std::uint32_t UsualMode = 0x8000 | PIM_BILINEAR; // 0x8000 is for other systems, and changes nothing
 
 } // namespace
 

@@ -1,8 +1,8 @@
 // The kernels that move pixels to other places: each finds, for every pixel of the destination, where it comes from in
 // the source, and takes the value there.
 //
-// Around a source piece lie pixels that are read, too, as its `around` tells. With the bit 0x80 in the interpolation
-// word the destination becomes 0 first; pixels that find nothing in the source stay as they are.
+// Around a source piece lie pixels that are read, too, as its `around` tells. With PIM_CLEAR_OUTSIDE in the
+// interpolation word the destination becomes 0 first; pixels that find nothing in the source stay as they are.
 #pragma once
 
 #include "core/host_buffer.h"

@@ -11,7 +11,8 @@ namespace pelx::pim {
 void RotateOverPieces(BufferObject &destination, BufferObject &source, double angle, double sourceX, double sourceY,
                       double destinationX, double destinationY, std::int32_t mode);
 
-// With 0x400000 in the warp word by the tables `first` and `second`; else by the matrix `first`, and `second` is null.
+// With PIM_TABLES or PIM_FIXED_TABLES by the tables `first` and `second`; else by the matrix `first`, and `second` is
+// null.
 void WarpOverPieces(BufferObject &destination, BufferObject &source, BufferObject &first, BufferObject *second,
                     std::int32_t warpMode, std::int32_t interpolationMode);
 

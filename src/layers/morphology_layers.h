@@ -32,8 +32,8 @@ void ThickStructElemOverPieces(BufferObject &destination, BufferObject &source, 
 void StructElemMatchOverPieces(BufferObject &destination, BufferObject &source, BufferObject &element,
                                std::int32_t flags, std::int32_t threshold);
 
-// So many iterations, at least one, or until one changes nothing. The mode alone decides: the bit 0x200 takes the
-// masks, else the binary one the tables.
+// So many iterations, at least one, or until one changes nothing. The mode alone decides: PIM_GREY takes the masks,
+// else PIM_BINARY the tables.
 void ThickOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
 void ThinOverPieces(BufferObject &destination, BufferObject &source, std::int32_t iterations, std::int32_t mode);
 
