@@ -9,7 +9,7 @@ namespace pelx {
 enum class Conversion : std::uint8_t {
     Wrap,    // keeps the low bits; floats are truncated
     Clamp,   // clamps; floats are truncated
-    Nearest, // clamps; floats are rounded to the nearest integer
+    Nearest, // clamps; floats are rounded to the nearest integer, halves to the even one
     Mask,    // wraps; a 1-bit pixel becomes 0 or all ones
     Truth // 0 stays 0, everything else becomes all ones (1.0 in a float image, 1 in a 1-bit one); between equal types,
           // too
