@@ -1,5 +1,5 @@
 // PdigFocus. Its rules hold for every call: the search relies on them.
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
 #include "api/focus_search.h"

@@ -3,8 +3,7 @@
 
 #include "core/buffer_object.h"
 #include "core/digitizer.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 

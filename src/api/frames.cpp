@@ -1,5 +1,5 @@
 // PimFlip, PimDeinterlace and PimDraw. Their rules hold for every call: the work relies on them.
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include "api/call_protocol.h"
 #include "api/processing_context.h"

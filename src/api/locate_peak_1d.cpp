@@ -1,8 +1,7 @@
 // PimLocatePeak1d: the position and the intensity of the peak in every row or column of an image.
 #include "api/call_protocol.h"
 #include "layers/measurement_layers.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <algorithm>
 #include <span>

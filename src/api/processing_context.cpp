@@ -1,7 +1,7 @@
 // The settings of processing contexts.
 #include "api/processing_context.h"
 
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 

@@ -7,8 +7,7 @@
 
 #include "core/pixel_copy.h"
 #include "core/thread_context.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,8 +5,7 @@
 #include "core/extremes.h"
 #include "core/pixel_copy.h"
 #include "core/processor_tier.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <algorithm>
 #include <array>

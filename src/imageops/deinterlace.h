@@ -2,8 +2,7 @@
 #pragma once
 
 #include "core/host_buffer.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 namespace pelx::pim {
 

@@ -3,8 +3,7 @@
 
 #include "core/buffer_object.h"
 #include "core/pixel_copy.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <algorithm>
 #include <optional>

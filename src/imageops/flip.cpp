@@ -3,8 +3,7 @@
 
 #include "core/pixel_loop.h"
 #include "core/processor_tier.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <array>
 

@@ -5,8 +5,7 @@
 #include "geometry/geometry.h"
 #include "layers/layer.h"
 #include "layers/record_server.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <cmath>
 #include <optional>

@@ -2,8 +2,7 @@
 #include "measure/measure.h"
 
 #include "core/pixel_loop.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <array>
 #include <vector>

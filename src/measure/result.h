@@ -3,8 +3,7 @@
 #pragma once
 
 #include "core/buffer_object.h"
-
-#include <pelxim/pelxim.h>
+#include "pelxim/pelxim.h"
 
 #include <optional>
 
