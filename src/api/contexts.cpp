@@ -16,7 +16,7 @@ constexpr Failure BadContext{6, 1, "there is no such kind of context, or the con
 constexpr Failure BadInquiry{6, 1, "a result has nothing to tell under that number"};
 constexpr Failure NoContextMemory{8, 8, "there isn't enough memory for a context"};
 constexpr Failure BadSetting{6, 4, "the context has no such setting"};
-constexpr Failure BadValue{6, 5, "the setting doesn't take that value, or not beside the others, set or not"};
+constexpr Failure BadValue{6, 5, "the setting doesn't take that value, or another setting has to come first"};
 constexpr Failure NoContext{6, 4, "an identifier names no context"};
 
 std::unique_ptr<ProcessingContext> makeContext(std::uint32_t kind, std::uint32_t control)

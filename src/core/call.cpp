@@ -23,9 +23,10 @@ Object &findArgument(ThreadContext &context, Identifier identifier, std::uint64_
 {
     Object *const object = findObject(context, identifier);
     if (object == nullptr)
-        throw Failure{3, index + 1, "an identifier among the arguments names nothing"};
+        throw Failure{3, index + 1, "an identifier names nothing; the second number tells in which argument"};
     if ((object->kind & kinds) == 0)
-        throw Failure{4, index + 1, "an identifier among the arguments names an object of the wrong kind"};
+        throw Failure{4, index + 1,
+                      "an identifier names an object of the wrong kind; the second number tells in which argument"};
     return *object;
 }
 
