@@ -159,7 +159,8 @@ void CoreGraphicsFree(CoreIdentifier context);
 /* A function of the application that brings the next image of a camera into `image`. It must not throw. */
 typedef void (*CoreGrabFunction)(CoreIdentifier image, void *userData);
 
-/* Makes a digitizer that calls the function with `userData` for every image. Returns its identifier, or 0. */
+/* Makes a digitizer that calls the function with `userData` for every image. Only PdigFocus of the imaging module takes
+ * images from it. Returns its identifier, or 0. */
 CoreIdentifier CoreDigitizerAlloc(CoreGrabFunction grab, void *userData);
 void CoreDigitizerFree(CoreIdentifier digitizer);
 
@@ -179,7 +180,7 @@ typedef struct CoreError {
 } CoreError;
 
 /* Tells the first error of this thread's last call: its number as the result, the rest in `error` unless that is null.
- */
+ * The next call forgets it. */
 int32_t CoreGetError(CoreError *error);
 
 /* --- Settings ------------------------------------------------------------------------------------------------- */

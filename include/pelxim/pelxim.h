@@ -35,7 +35,8 @@ struct CallObject;
  * divided as unsigned numbers: -1 is larger than 5.
  *
  * The divisions marked (f) give fixed-point numbers: they shift a left before they divide it, by 16 bits for a 32-bit
- * destination and by 8 for others, so that 1 / 2 is 128. They take no float images and no 1-bit destination.
+ * destination and by 8 for others, so that 1 / 2 is 128, and 1 / 1 is 256: more than 8 bits can hold. They take no
+ * float images and no 1-bit destination.
  *
  * A division by a pixel of 0 gives 0 or all ones, in float images infinity, NaN or -1.
  */
@@ -421,7 +422,8 @@ void PimThickUnpack(struct CallObject *call);
  * PIM_INSIDE or PIM_ANY_BORDER may be added to the three elements above with PIM_GREY, but for ranks 1 and 9 of
  * PIM_SQUARE_3: these are an erosion and a dilation. With PIM_BINARY, an entry of 0 counts the pixels that are 0, any
  * other those that aren't; a pixel is set where, of n entries, n - rank + 1 or more count. PIM_DEFAULT as the mode is
- * PIM_GREY. */
+ * PIM_GREY, with which large elements are fast on images of up to 8 bits only: 31 x 31 take 12 ms for each megapixel,
+ * in 16 bits 344. */
 void PimRank(CoreIdentifier source, CoreIdentifier destination, uint32_t element, int32_t rank, uint32_t mode);
 void PimRankUnpack(struct CallObject *call);
 
@@ -603,9 +605,9 @@ void PimDistanceUnpack(struct CallObject *call);
 
 /* Numbers the connected groups of pixels that aren't 0 from 1, row by row, and gives every pixel of the destination the
  * number of the nearest group. The method is the metric: PIM_CHESSBOARD, the default, or PIM_CHAMFER, with which it is
- * nearly the nearest. An image without groups is one zone. PIM_CHAMFER counts from 1 again after 255 in 8-bit images,
- * after 65535 in all others. With PIM_CHESSBOARD and more than 65531 groups for a destination of up to 16 bits the
- * error is (34, 9). */
+ * nearly the nearest. An image without groups is one zone. Into 8 bits, the numbers come again after 255: with
+ * PIM_CHAMFER from 1 on, with PIM_CHESSBOARD from 0 on. In all others PIM_CHAMFER counts from 1 again after 65535. With
+ * PIM_CHESSBOARD and more than 65531 groups for a destination of up to 16 bits the error is (34, 9). */
 void PimZoneOfInfluence(CoreIdentifier source, CoreIdentifier destination, int32_t method);
 void PimZoneOfInfluenceUnpack(struct CallObject *call);
 
@@ -630,8 +632,9 @@ void PimZoneOfInfluenceUnpack(struct CallObject *call);
 #define PIM_WATERSHED_FLOOD_4 0x4000u /* to the side only */
 
 /* These may be added, too, the last two by levels only. (By levels, basins reach one pixel into a level that isn't
- * flooded.) A marker with labels holds 0 where there is none; 255 is a wall, in 16-bit destinations 65535. (Basins
- * beside those labels count from 1, too: no line runs between one and a marker with the same number.) */
+ * flooded, such as the background: AND their labels with the mask before you measure them.) A marker with labels holds
+ * 0 where there is none; 255 is a wall, in 16-bit destinations 65535. (Basins beside those labels count from 1, too: no
+ * line runs between one and a marker with the same number.) */
 #define PIM_WATERSHED_SKIP_LAST 0x100u   /* the level that comes last isn't flooded: the background of a distance map */
 #define PIM_WATERSHED_FILL_SOURCE 0x200u /* fills the source's basins that are too shallow to count, to the brim */
 #define PIM_WATERSHED_MARKER_LABELS 0x400u /* the marker holds labels, not the places of basins */
@@ -651,9 +654,9 @@ void PimWatershedUnpack(struct CallObject *call);
  * compared with a threshold that follows the grey levels around it. `settings` is a context of the kind
  * PIM_THRESHOLD_CONTEXT (below) in its first mode. The destination gets all ones where the pixel isn't darker than its
  * threshold. Places without contrast take the thresholds of the nearest ones that have some, so bare surfaces may come
- * out dark or bright; a large part is found by dividing the image by a copy that is closed until the part vanishes.
- * Thresholds and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its type. `control` must be 0 and
- * `reserved` PIM_DEFAULT. */
+ * out dark or bright; a large part is found by dividing the image by a copy that is closed until the part vanishes,
+ * with PIM_DIV_SHIFTED into 16 bits. Thresholds and differences, which PIM_THRESHOLD_STEPS asks for, are clamped to its
+ * type. `control` must be 0 and `reserved` PIM_DEFAULT. */
 void PimThreshold(CoreIdentifier settings, CoreIdentifier source, CoreIdentifier destination, uint32_t control,
                   uint32_t reserved);
 void PimThresholdUnpack(struct CallObject *call);
