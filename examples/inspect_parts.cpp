@@ -38,6 +38,7 @@ void shoot(const Buffer &image, bool withParts, unsigned seed)
 
 int main(int count, char **arguments)
 {
+    CoreControl(CORE_PRINT_ERRORS, 1); // tells every error when it happens
     const std::string directory = count > 1 ? arguments[1] : ".";
     const Buffer colour(3), table, scene, even, mask, labels, painted(3);
     shoot(colour, false, 1);

@@ -106,6 +106,7 @@ void showWarps(const Buffer &scene, const std::string &directory)
 
 int main(int count, char **arguments)
 {
+    CoreControl(CORE_PRINT_ERRORS, 1); // tells every error when it happens
     const std::string directory = count > 1 ? arguments[1] : ".";
     const Buffer scene;
     drawScene(scene);

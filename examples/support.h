@@ -13,14 +13,11 @@
 
 constexpr std::int32_t Width = 640, Height = 480; // of the pictures
 
-// Any error ends the program with its text.
+// Ends the program if the last call failed. The errors of all calls are printed when they happen.
 inline void check()
 {
-    CoreError error;
-    if (CoreGetError(&error) != 0) {
-        std::fprintf(stderr, "%s\n", error.text);
+    if (CoreGetError(nullptr) != 0)
         std::exit(EXIT_FAILURE);
-    }
 }
 
 // An image, or another buffer, that frees itself.
